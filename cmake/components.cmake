@@ -1,0 +1,104 @@
+# What a folder's CMakeLists.txt uses to say which tests, fuzzers, benchmarks and Node add-ons it has.
+
+include(GoogleTest)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(Threads REQUIRED)
+
+set(SANITIZE "" CACHE STRING "Value of -fsanitize for everything that is built")
+if(SANITIZE)
+  add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=${SANITIZE})
+  add_link_options(-fsanitize=${SANITIZE})
+  if(SANITIZE MATCHES undefined)
+    add_compile_options(-fno-sanitize-recover=undefined)
+  endif()
+endif()
+
+add_custom_target(fuzzers)
+
+# Tests carry the folder's path as their label, and " threads" behind it where the thread sanitizer
+# has something to see.
+function(_component_label result with_threads)
+  file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+  if(with_threads)
+    string(APPEND folder " threads")
+  endif()
+  set(${result} ${folder} PARENT_SCOPE)
+endfunction()
+
+# component_test(NAME [THREADS] SOURCES file... LINK library...): a GoogleTest program.
+function(component_test name)
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "THREADS" "" "SOURCES;LINK")
+  _component_label(label ${ARG_THREADS})
+  add_executable(${name} ${ARG_SOURCES})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR})
+  target_link_libraries(${name} PRIVATE ${ARG_LINK} GTest::gtest GTest::gtest_main Threads::Threads)
+  gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+    WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} PROPERTIES LABELS ${label} TIMEOUT 300)
+endfunction()
+
+# component_benchmark(NAME SOURCES file... LINK library...): a Google Benchmark program.
+function(component_benchmark name)
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "SOURCES;LINK")
+  add_executable(${name} ${ARG_SOURCES})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR})
+  target_link_libraries(${name} PRIVATE ${ARG_LINK} benchmark::benchmark benchmark::benchmark_main)
+endfunction()
+
+# component_fuzzer(NAME SOURCES file... LINK library... [CORPUS folder]): built by the preset "fuzz"
+# alone, into build/fuzz/fuzzers; the starting inputs lie beside it in NAME.corpus.
+function(component_fuzzer name)
+  if(NOT SANITIZE MATCHES fuzzer)
+    return()
+  endif()
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "CORPUS" "SOURCES;LINK")
+  add_executable(${name} EXCLUDE_FROM_ALL ${ARG_SOURCES})
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzzers)
+  target_link_libraries(${name} PRIVATE ${ARG_LINK})
+  target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+  if(ARG_CORPUS)
+    add_custom_command(TARGET ${name} POST_BUILD COMMAND ${CMAKE_COMMAND} -E copy_directory
+      ${CMAKE_CURRENT_SOURCE_DIR}/${ARG_CORPUS} ${CMAKE_BINARY_DIR}/fuzzers/${name}.corpus)
+  endif()
+  add_dependencies(fuzzers ${name})
+endfunction()
+
+# The headers of the Node that will load the add-ons.
+find_program(NODE_PROGRAM NAMES node nodejs REQUIRED)
+file(REAL_PATH ${NODE_PROGRAM} node_real_path)
+cmake_path(GET node_real_path PARENT_PATH node_folder)
+cmake_path(SET node_default_include NORMALIZE ${node_folder}/../include/node)
+set(NODE_INCLUDE_DIR ${node_default_include} CACHE PATH "Folder with node_api.h, node.h and v8.h")
+if(NOT EXISTS ${NODE_INCLUDE_DIR}/node_api.h)
+  message(FATAL_ERROR "No node_api.h in ${NODE_INCLUDE_DIR}: set NODE_INCLUDE_DIR to Node's headers")
+endif()
+
+# node_addon(NAME SOURCES file... LINK library...): a shared library NAME.node in bin/.
+function(node_addon name)
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "SOURCES;LINK")
+  add_library(${name} MODULE ${ARG_SOURCES})
+  set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX .node)
+  # Behind the system's folders, for Node's headers bring a zlib.h and an OpenSSL of their own.
+  target_compile_options(${name} PRIVATE -idirafter ${NODE_INCLUDE_DIR})
+  target_link_libraries(${name} PRIVATE ${ARG_LINK})
+endfunction()
+
+# node_test(NAME [THREADS] FILE test.js): runs `node --test`. The folder of the built programs and
+# add-ons stands in the environment variable BIN.
+function(node_test name)
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "THREADS" "FILE" "")
+  _component_label(label ${ARG_THREADS})
+  add_test(NAME ${name} COMMAND ${NODE_PROGRAM} --test ${CMAKE_CURRENT_SOURCE_DIR}/${ARG_FILE})
+  set(environment BIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+  if(SANITIZE MATCHES address)
+    # Node itself isn't built with the sanitizers, so their run-time libraries have to come first.
+    foreach(library IN ITEMS libasan.so libubsan.so)
+      execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=${library}
+        OUTPUT_VARIABLE path OUTPUT_STRIP_TRAILING_WHITESPACE)
+      list(APPEND preload ${path})
+    endforeach()
+    list(JOIN preload " " preload)
+    list(APPEND environment "LD_PRELOAD=${preload}" ASAN_OPTIONS=detect_leaks=0)
+  endif()
+  set_tests_properties(${name} PROPERTIES ENVIRONMENT "${environment}" LABELS "${label}" TIMEOUT 300)
+endfunction()
