@@ -1,0 +1,176 @@
+// The place in a token buffer from which every grammar reads.
+//
+// A reader looks at peek(), takes tokens with next() or accept(), and answers with a std::optional
+// or a bool. A reader that refuses says so with `return in.fail();`, and may leave the stream
+// anywhere: whoever has an alternative takes a mark before the first one, or wraps it in attempt().
+// The stream shows End where the block or the declaration that is being read ends, so no reader has
+// to know what stands around it; "!important" is already taken off a declaration's value.
+//
+// next() passes a function, or any other block, together with its contents; nested(), called
+// directly afterwards, reads those:
+//
+//   if (in.next().is(TokenKind::Function)) return in.nested([&] { return read_arguments(in); });
+#pragma once
+
+#include <optional>
+
+#include "css/parser/tokenizer.h"
+
+namespace bo {
+
+// `lower` is written in lower case. Only ASCII letters have two cases in CSS.
+bool equals_ignoring_case(std::string_view text, std::string_view lower);
+
+class TokenStream {
+ public:
+  // Blocks deeper than this are refused: readers call each other as deep as the text is nested.
+  static constexpr uint32_t max_depth = 128;
+
+  // Begins at the first token in the tokenizer's buffer. `depth` is for text that takes the place
+  // of something inside another text, such as the value of a variable.
+  explicit TokenStream(const Tokenizer& tokenizer, uint32_t depth = 0)
+      : tokenizer_(tokenizer), depth_(depth) {
+    restart();
+  }
+  TokenStream(const TokenStream&) = delete;
+  TokenStream& operator=(const TokenStream&) = delete;
+
+  // Begins again after the tokenizer has filled its buffer anew.
+  void restart() {
+    tokens_ = tokenizer_.tokens().data();
+    index_ = 0;
+    end_ = static_cast<uint32_t>(tokenizer_.tokens().size());
+  }
+
+  bool at_end() const { return index_ == end_; }
+  // References stay valid until the tokenizer reads on.
+  const Token& peek() const { return index_ < end_ ? tokens_[index_] : end_token; }
+  const Token& next() {
+    if (index_ == end_) return end_token;
+    const Token& token = tokens_[index_];
+    index_ = after(index_);
+    return token;
+  }
+
+  // Take the next token if it is the wanted one.
+  bool accept(TokenKind kind) { return accept_if(peek().is(kind)); }
+  bool accept(char delimiter) { return accept_if(peek().is(delimiter)); }
+  // `lower_case_word` matches an identifier in any letter case.
+  bool accept(std::string_view lower_case_word) {
+    return accept_if(peek().is(TokenKind::Ident) &&
+                     equals_ignoring_case(peek().text(), lower_case_word));
+  }
+
+  using Mark = uint32_t;
+  Mark save() const { return index_; }
+  void restore(Mark mark) { index_ = mark; }
+
+  // Runs a reader and puts the stream back if it refuses.
+  template <class Read>
+  auto attempt(Read&& read) {
+    Mark mark = save();
+    auto result = read();
+    if (!result) restore(mark);
+    return result;
+  }
+
+  // Reads the contents of the block that next() has just passed. The reader must use them up; the
+  // stream then stands behind the block, whatever the reader did.
+  template <class Read>
+  auto nested(Read&& read) {
+    uint32_t closer = index_ - 1;
+    decltype(read()) result{};
+    if (depth_ == max_depth) {
+      fail();
+      return result;
+    }
+    ++depth_;
+    result = read_range(tokens_[closer].partner + 1, closer, read);
+    --depth_;
+    index_ = closer + 1;
+    return result;
+  }
+
+  // Reads what stands in front of the next `delimiter` on this level, or everything up to the end.
+  // The reader must use it up; the stream then stands at the delimiter.
+  template <class Read>
+  auto until(TokenKind delimiter, Read&& read) {
+    return until(find(delimiter), read);
+  }
+  template <class Read>
+  auto until(Mark place, Read&& read) {
+    auto result = read_range(index_, place, read);
+    index_ = place;
+    return result;
+  }
+
+  // Reads one item or more with commas between them. What follows the last one is left to the
+  // caller.
+  template <class Read>
+  bool comma_list(Read&& read_item) {
+    do {
+      if (!read_item()) return false;
+    } while (accept(TokenKind::Comma));
+    return true;
+  }
+
+  // Where the next token of a kind stands on this level; the end if there is none.
+  Mark find(TokenKind kind) const {
+    uint32_t index = index_;
+    while (index < end_ && !tokens_[index].is(kind)) index = after(index);
+    return index;
+  }
+
+  // Why the last reader refused: a text if the user has to know it, and the place in the source.
+  struct Error {
+    std::string_view reason;
+    uint32_t offset = 0;
+  };
+  std::nullopt_t fail(std::string_view constant_reason = {}) {
+    error_ = {constant_reason, offset()};
+    return std::nullopt;
+  }
+  const Error& error() const { return error_; }
+
+  // The end of the last token taken, in bytes from the start of the source.
+  uint32_t offset() const { return index_ == 0 ? 0 : tokens_[index_ - 1].end; }
+  std::string_view source() const { return tokenizer_.source(); }
+  std::string_view source(uint32_t from, uint32_t to) const {
+    return source().substr(from, to - from);
+  }
+  uint32_t depth() const { return depth_; }
+
+ private:
+  static const Token end_token;
+
+  uint32_t after(uint32_t index) const {
+    return tokens_[index].opens_block() ? tokens_[index].partner + 1 : index + 1;
+  }
+  bool accept_if(bool wanted) {
+    if (wanted) index_ = after(index_);
+    return wanted;
+  }
+
+  template <class Read>
+  auto read_range(uint32_t first, uint32_t last, Read& read) {
+    uint32_t outer_end = end_;
+    index_ = first;
+    end_ = last;
+    auto result = read();
+    if (result && index_ != end_) {
+      fail();
+      result = {};
+    }
+    end_ = outer_end;
+    return result;
+  }
+
+  const Tokenizer& tokenizer_;
+  const Token* tokens_;
+  uint32_t index_;
+  uint32_t end_;
+  uint32_t depth_;
+  Error error_;
+};
+
+}  // namespace bo

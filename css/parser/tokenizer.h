@@ -1,0 +1,150 @@
+// Splits stylesheet text into CSS tokens.
+//
+// The tokenizer reads one top-level item at a time (everything up to the end of the next {} block)
+// into a buffer that the following item uses again, so the tokens of ordinary rules stay in the
+// fastest cache and cost no allocation. Whitespace and comments are no tokens; each token knows
+// whether whitespace stands in front of it. Blocks are always balanced: the end of the text closes
+// what is still open, and opener and closer know each other's place.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace bo {
+
+enum class TokenKind : uint8_t {
+  End,  // what a stream shows when it is used up; never in the buffer
+  Ident,
+  Function,   // text: the name without "("; opens a block
+  AtKeyword,  // text: the name without "@"
+  Hash,       // "#" and something that is no identifier, such as #1a2b3c; text: without "#"
+  IdHash,     // "#" and an identifier
+  String,     // text: what stands between the quotes
+  BadString,  // ended by a line break
+  Url,        // url(...) without quotes; text: the address. With quotes it is a Function
+  BadUrl,
+  Number,
+  Percentage,  // number: the fraction, 0.5 for 50%
+  Dimension,   // text: the unit
+  Delim,       // any other single character
+  Match,       // ~= |= ^= $= *=
+  Colon,
+  Semicolon,
+  Comma,
+  CommentOpen,   // <!--
+  CommentClose,  // -->
+  Parenthesis,
+  Square,
+  Curly,
+  CloseParenthesis,
+  CloseSquare,
+  CloseCurly,
+};
+
+struct Token {
+  const char* text_start = "";
+  uint32_t text_length = 0;
+  uint32_t start = 0;  // place in the source, in bytes
+  uint32_t end = 0;
+  union {
+    float number = 0;  // Number, Percentage, Dimension
+    uint32_t partner;  // openers and closers: index of the other one in the buffer
+  };
+  int32_t integer = 0;  // the whole part of a number, as near as 32 bits allow
+  TokenKind kind = TokenKind::End;
+  bool is_integer = false;  // written without fraction and exponent
+  bool space_before = false;
+
+  std::string_view text() const { return {text_start, text_length}; }
+  bool is(TokenKind wanted) const { return kind == wanted; }
+  bool is(char delimiter) const { return kind == TokenKind::Delim && *text_start == delimiter; }
+  bool opens_block() const {
+    return kind == TokenKind::Function ||
+           (kind >= TokenKind::Parenthesis && kind <= TokenKind::Curly);
+  }
+};
+static_assert(sizeof(Token) == 32);
+
+class Tokenizer {
+ public:
+  // Longer text can't be addressed by the tokens. Callers refuse it before they get here.
+  static constexpr size_t max_source_size = 0x7fff'ffff;
+
+  // The source has to outlive the tokenizer; it is UTF-8.
+  explicit Tokenizer(std::string_view source);
+  Tokenizer(const Tokenizer&) = delete;
+  Tokenizer& operator=(const Tokenizer&) = delete;
+
+  // Replaces the tokens by those of the next item, up to and including the next top-level {} block.
+  // False when only whitespace and comments were left.
+  bool read_item();
+  // Replaces the tokens by all that are left.
+  void read_all();
+
+  std::string_view source() const { return source_; }
+  const std::vector<Token>& tokens() const { return tokens_; }
+  // Where the text of the current tokens ends: behind the last one, or at the end of the source.
+  uint32_t end() const { return position_; }
+
+ private:
+  void read(bool single_item);
+  bool skip_space_and_comments();
+  Token& add(TokenKind kind, uint32_t start, uint32_t text_start, uint32_t text_end);
+  void add_delimiter(TokenKind kind, uint32_t length);
+  void open_block(Token& opener);
+  bool close_block(TokenKind closer);
+  void close_all_blocks();
+  void read_number();
+  void read_name_like();
+  void read_url(uint32_t start);
+  void read_bad_url(uint32_t start);
+  void read_string();
+  void read_hash();
+  void read_at_keyword();
+  void read_other();
+
+  struct Name {
+    const char* text;
+    uint32_t length;
+  };
+  Name read_name();
+  Name keep(std::string text);
+  bool starts_number(uint32_t at) const;
+  bool starts_name(uint32_t at) const;
+  bool starts_escape(uint32_t at) const;
+  void append_escape(std::string& text);
+  char at(uint32_t position) const { return position < source_.size() ? source_[position] : '\0'; }
+
+  std::string_view source_;
+  uint32_t position_ = 0;
+  std::vector<Token> tokens_;
+  std::vector<uint32_t> open_blocks_;
+  std::deque<std::string> unescaped_;  // names and strings that were written with a backslash
+};
+
+struct SourcePosition {
+  uint32_t line;    // from 0
+  uint32_t column;  // from 1, in UTF-16 code units
+
+  bool operator==(const SourcePosition&) const = default;
+};
+
+// Turns byte offsets into lines and columns. Only warnings need them, so nothing is counted before
+// the first one; notes taken on the way keep the cost of each small, also in a text of one long
+// line.
+class PositionFinder {
+ public:
+  explicit PositionFinder(std::string_view source) : source_(source) {}
+  SourcePosition find(uint32_t offset);
+
+ private:
+  static constexpr uint32_t note_distance = 256;
+
+  std::string_view source_;
+  std::vector<SourcePosition> notes_;  // the position at every multiple of note_distance
+};
+
+}  // namespace bo
