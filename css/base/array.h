@@ -1,0 +1,107 @@
+#pragma once
+
+// Owning containers with a fixed layout: other components read them in place.
+//
+// Every type of this engine that is stored in them keeps one promise, which makes moving cheap: its
+// all-zero bytes are a valid empty value that owns nothing, and its bytes may be moved in memory.
+
+#include <algorithm>
+#include <cassert>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <utility>
+#include <vector>
+
+namespace bo {
+
+// A sequence whose length is settled when it is made.
+template <class T>
+class Array {
+ public:
+  Array() = default;
+  explicit Array(size_t size) : data_(size ? new T[size]() : nullptr), size_(size) {}
+
+  // The items [from, end) of a scratch list, which is cut back to `from`: lists under construction
+  // can share one growing vector.
+  static Array take(std::vector<T>& scratch, size_t from = 0) {
+    Array result(scratch.size() - from);
+    std::move(scratch.begin() + from, scratch.end(), result.begin());
+    scratch.erase(scratch.begin() + from, scratch.end());
+    return result;
+  }
+
+  template <class... Items>
+  static Array of(Items&&... items) {
+    Array result(sizeof...(items));
+    [[maybe_unused]] T* next = result.data_;
+    ((*next++ = T(std::forward<Items>(items))), ...);
+    return result;
+  }
+
+  Array(const Array& other) : Array(other.size()) {
+    for (size_t i = 0; i < size(); ++i) data_[i] = other.data_[i];
+  }
+  Array(Array&& other) noexcept
+      : data_(std::exchange(other.data_, nullptr)), size_(std::exchange(other.size_, 0)) {}
+  Array& operator=(Array other) noexcept {
+    std::swap(data_, other.data_);
+    std::swap(size_, other.size_);
+    return *this;
+  }
+  ~Array() { delete[] data_; }
+
+  // Keeps the items that still fit; new ones are empty.
+  void resize(size_t size) {
+    if (size == size_) return;
+    Array resized(size);
+    std::move(begin(), begin() + (size < size_ ? size : size_), resized.begin());
+    *this = std::move(resized);
+  }
+
+  size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  T* begin() { return data_; }
+  T* end() { return data_ + size_; }
+  const T* begin() const { return data_; }
+  const T* end() const { return data_ + size_; }
+  T& operator[](size_t i) {
+    assert(i < size_);
+    return data_[i];
+  }
+  const T& operator[](size_t i) const {
+    assert(i < size_);
+    return data_[i];
+  }
+
+ private:
+  T* data_ = nullptr;
+  uint64_t size_ = 0;
+};
+
+// One value on the heap, copied with its owner. Null only after it was moved from.
+template <class T>
+class Box {
+ public:
+  Box() = default;
+  Box(T value) : value_(new T(std::move(value))) {}
+  Box(const Box& other) : value_(other.value_ ? new T(*other.value_) : nullptr) {}
+  Box(Box&& other) noexcept : value_(std::exchange(other.value_, nullptr)) {}
+  Box& operator=(Box other) noexcept {
+    std::swap(value_, other.value_);
+    return *this;
+  }
+  ~Box() { delete value_; }
+
+  explicit operator bool() const { return value_ != nullptr; }
+  T& operator*() { return *value_; }
+  const T& operator*() const { return *value_; }
+  T* operator->() { return value_; }
+  const T* operator->() const { return value_; }
+
+ private:
+  T* value_ = nullptr;
+};
+
+}  // namespace bo

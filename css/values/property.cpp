@@ -1,0 +1,40 @@
+#include "css/values/property.h"
+
+namespace bo {
+
+namespace {
+
+constexpr auto kTagOfStoredId = [] {
+  std::array<PropertyTag, 251> tags{};
+  for (size_t tag = 1; tag < kPropertyCount; ++tag) {
+    PropertyTag& slot = tags[kProperties[tag].stored_id];
+    if (slot != Property::Unknown) throw "two properties share a stored id";
+    slot = PropertyTag(tag);
+  }
+  return tags;
+}();
+
+}  // namespace
+
+PropertyTag property_with_stored_id(uint32_t stored_id) {
+  return stored_id < kTagOfStoredId.size() ? kTagOfStoredId[stored_id] : Property::Unknown;
+}
+
+Property::Property(const Property& other) : Property() {
+  if (other.is(Unknown)) return;
+  tag_ = other.tag_;
+  other.visit([&]<class Value>(auto, const Value& value) { new (storage_) Value(value); });
+}
+
+void Property::destroy_value() {
+  visit([]<class Value>(auto, const Value& value) { value.~Value(); });
+}
+
+bool operator==(const Property& a, const Property& b) {
+  if (a.tag() != b.tag()) return false;
+  return a.is(Property::Unknown) || a.visit([&]<PropertyTag kTag>(As<kTag>, const auto& value) {
+    return equal(value, b.get<kTag>());
+  });
+}
+
+}  // namespace bo
