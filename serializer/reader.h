@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+#include "serializer/error.h"
+
+namespace bo {
+
+enum class ReadStatus : uint8_t {
+  Ok,
+  // The segment or the input is used up. Where a list of elements is read this only means that
+  // there are no more: a newer or older writer stored fewer.
+  Ended,
+  // Reader::error() says why.
+  Failed
+};
+
+// Reads the stored form out of bytes that nobody vouches for. No read passes the end of the segment
+// that it is in, nor that of the input.
+class Reader {
+ public:
+  // Deeper nesting is refused. The deepest sheets that the parser lets through need 3 segments for
+  // each of 1000 combinators or :not(), and a few around them.
+  static constexpr uint32_t kMaxDepth = 4096;
+
+  explicit Reader(std::string_view input)
+      : position_(reinterpret_cast<const uint8_t*>(input.data())),
+        input_end_(position_ + input.size()) {}
+  Reader(const Reader&) = delete;
+  Reader& operator=(const Reader&) = delete;
+
+  ReadStatus byte(uint8_t& value);
+  ReadStatus varint(uint64_t& value);
+  ReadStatus varint(uint32_t& value);
+  ReadStatus varint(uint16_t& value);
+  ReadStatus signed_varint(int32_t& value);
+  ReadStatus f32(float& value);
+  // A count and so many bytes; they stay in the input.
+  ReadStatus byte_run(std::string_view& bytes);
+
+  // Reads inside of the segment that begins here. Afterwards the reader stands behind it, whatever
+  // read_content() left unread.
+  template <class F>
+  ReadStatus segment(F&& read_content) {
+    uint64_t outer_limit;
+    if (const ReadStatus status = open_segment(outer_limit); status != ReadStatus::Ok)
+      return status;
+    const ReadStatus status = read_content();
+    close_segment(outer_limit);
+    return status;
+  }
+
+  // What the current segment still holds, at most.
+  size_t remaining() const {
+    const size_t input = input_end_ - position_;
+    return limit_ < input ? limit_ : input;
+  }
+
+  ReadStatus fail(Error error);
+  const Error& error() const { return error_; }
+  // Such a failure must not be taken for an optional field that is damaged.
+  bool too_deep() const { return too_deep_; }
+
+ private:
+  const uint8_t* take(size_t count);
+  template <class Number>
+  ReadStatus narrow_varint(Number& value, std::string_view type);
+  ReadStatus open_segment(uint64_t& outer_limit);
+  void close_segment(uint64_t outer_limit);
+
+  const uint8_t* position_;
+  const uint8_t* input_end_;
+  uint64_t limit_ = UINT64_MAX;  // bytes that the current segment still allows
+  uint32_t depth_ = 0;
+  bool too_deep_ = false;
+  Error error_;
+};
+
+}  // namespace bo
