@@ -94,6 +94,9 @@ class Box {
   }
   ~Box() { delete value_; }
 
+  // An empty value, to be filled in place.
+  T& emplace() { return *(*this = Box(T())).value_; }
+
   explicit operator bool() const { return value_ != nullptr; }
   T& operator*() { return *value_; }
   const T& operator*() const { return *value_; }

@@ -252,6 +252,17 @@ constexpr auto fields_of(Record& record) {
   }
 }
 
+// --- What storing needs to know of a type (css/base/stored.h) ---
+
+// The fields of a struct inside a variant are the variant's own elements; a few structs stand there
+// as a record, with a segment around their fields.
+template <class T>
+inline constexpr bool is_record_in_variant = false;
+
+// The number under which the first variant is stored.
+template <class T>
+inline constexpr uint32_t first_stored_tag = 0;
+
 // --- Declared values ---
 
 // What every declaration can hold in place of a value of its property.

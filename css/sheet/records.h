@@ -60,6 +60,13 @@ struct PseudoClassesType
   using Variant::Variant;
 };
 
+template <>
+inline constexpr uint32_t first_stored_tag<SelectorRelationType> = 1;
+template <>
+inline constexpr uint32_t first_stored_tag<PseudoClassesType> = 1;
+template <>
+inline constexpr uint32_t first_stored_tag<PseudoElementsType> = 1;
+
 // One compound selector with the one to its left, if there is any: "a > b" is b related to a.
 struct SelectorFragment {
   StrRef tag_name;
@@ -68,6 +75,9 @@ struct SelectorFragment {
   SelectorRelationType relation;
   PseudoClassesType pseudo_classes;
   PseudoElementsType pseudo_elements = PseudoElementsType::None;
+
+  // Unlike that of other records, the last two fields may be missing (css/base/stored.h).
+  ReadStatus read(StoredReader& in);
 };
 
 // The alternatives of a selector list.
@@ -164,6 +174,9 @@ struct FontUrl {
   Box<StrRef> url;
   Nullable<Array<StrRef>> format;
 };
+template <>
+inline constexpr bool is_record_in_variant<FontUrl> = true;
+
 struct FontSrcTags {
   enum Tag : uint32_t { Local, Url };
 };

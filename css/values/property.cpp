@@ -1,5 +1,7 @@
 #include "css/values/property.h"
 
+#include "css/base/stored.h"
+
 namespace bo {
 
 namespace {
@@ -28,6 +30,24 @@ Property::Property(const Property& other) : Property() {
 
 void Property::destroy_value() {
   visit([]<class Value>(auto, const Value& value) { value.~Value(); });
+}
+
+void Property::write(StoredWriter& out) const {
+  out.varint(info_of(tag_).stored_id);
+  out.segment([&] {
+    if (!is(Unknown)) visit([&](auto, const auto& value) { write_stored(out, value); });
+  });
+}
+
+ReadStatus Property::read(StoredReader& in) {
+  uint32_t stored_id;
+  if (const ReadStatus status = in.varint(stored_id); status != ReadStatus::Ok) return status;
+  *this = Property(property_with_stored_id(stored_id), Common::Invalid);
+  return in.segment([&] {
+    if (is(Unknown)) return ReadStatus::Ok;
+    return visit(
+        [&]<PropertyTag kTag>(As<kTag>, const auto&) { return read_stored(in, get<kTag>()); });
+  });
 }
 
 bool operator==(const Property& a, const Property& b) {

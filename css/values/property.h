@@ -21,6 +21,10 @@
 
 namespace bo {
 
+struct StoredReader;
+struct StoredWriter;
+enum class ReadStatus : uint8_t;
+
 struct PropertyTags {
   enum Tag : uint32_t {
     Unknown,
@@ -124,6 +128,11 @@ class Property : public PropertyTags {
   }
 
   friend bool operator==(const Property& a, const Property& b);
+
+  // The stored form (css/base/stored.h): a property that this build doesn't know is read as
+  // Unknown.
+  void write(StoredWriter& out) const;
+  ReadStatus read(StoredReader& in);
 
  private:
   Property(PropertyTag tag, DisplayType common) : Property() {

@@ -302,6 +302,9 @@ struct ConicGradientItem {
   GradientPosition position;
   Array<GradientColorItem> items;
 };
+template <>
+inline constexpr bool is_record_in_variant<ConicGradientItem> = true;
+
 struct BackgroundImageGradientItemTags {
   enum Tag : uint32_t { LinearGradient, RadialGradient, ConicGradient };
 };
