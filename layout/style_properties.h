@@ -15,14 +15,14 @@
   KEYWORD(BoxSizing, box_sizing, BoxSizing, ContentBox)
 
 #define BO_SIZE_STYLE(LENGTH, KEYWORD, NUMBER, OTHER) \
-  LENGTH(Width, width, Auto)                          \
-  LENGTH(Height, height, Auto)
+  LENGTH(Width, width, Auto())                        \
+  LENGTH(Height, height, Auto())
 
 #define BO_SIZE_LIMIT_STYLE(LENGTH, KEYWORD, NUMBER, OTHER) \
-  LENGTH(MinWidth, min_width, Auto)                         \
-  LENGTH(MinHeight, min_height, Auto)                       \
-  LENGTH(MaxWidth, max_width, Auto)                         \
-  LENGTH(MaxHeight, max_height, Auto)
+  LENGTH(MinWidth, min_width, Auto())                       \
+  LENGTH(MinHeight, min_height, Auto())                     \
+  LENGTH(MaxWidth, max_width, Auto())                       \
+  LENGTH(MaxHeight, max_height, Auto())
 
 #define BO_FLEX_STYLE(LENGTH, KEYWORD, NUMBER, OTHER)                 \
   NUMBER(Order, order, int32_t, 0)                                    \
@@ -34,14 +34,14 @@
   KEYWORD(AlignContent, align_content, AlignContent, Stretch)         \
   KEYWORD(AlignItems, align_items, AlignItems, Stretch)               \
   KEYWORD(AlignSelf, align_self, AlignSelf, Auto)                     \
-  LENGTH(FlexBasis, flex_basis, Auto)
+  LENGTH(FlexBasis, flex_basis, Auto())
 
 #define BO_POSITION_STYLE(LENGTH, KEYWORD, NUMBER, OTHER) \
   KEYWORD(Position, position, Position, Relative)         \
-  LENGTH(Left, left, Auto)                                \
-  LENGTH(Right, right, Auto)                              \
-  LENGTH(Top, top, Auto)                                  \
-  LENGTH(Bottom, bottom, Auto)
+  LENGTH(Left, left, Auto())                              \
+  LENGTH(Right, right, Auto())                            \
+  LENGTH(Top, top, Auto())                                \
+  LENGTH(Bottom, bottom, Auto())
 
 #define BO_MARGIN_STYLE(LENGTH, KEYWORD, NUMBER, OTHER) \
   LENGTH(MarginLeft, margin_left, Points(0))            \
@@ -50,16 +50,16 @@
   LENGTH(MarginBottom, margin_bottom, Points(0))
 
 #define BO_BORDER_STYLE(LENGTH, KEYWORD, NUMBER, OTHER) \
-  LENGTH(BorderLeft, border_left, Undefined)            \
-  LENGTH(BorderRight, border_right, Undefined)          \
-  LENGTH(BorderTop, border_top, Undefined)              \
-  LENGTH(BorderBottom, border_bottom, Undefined)
+  LENGTH(BorderLeft, border_left, Undefined())          \
+  LENGTH(BorderRight, border_right, Undefined())        \
+  LENGTH(BorderTop, border_top, Undefined())            \
+  LENGTH(BorderBottom, border_bottom, Undefined())
 
 #define BO_PADDING_STYLE(LENGTH, KEYWORD, NUMBER, OTHER) \
-  LENGTH(PaddingLeft, padding_left, Undefined)           \
-  LENGTH(PaddingRight, padding_right, Undefined)         \
-  LENGTH(PaddingTop, padding_top, Undefined)             \
-  LENGTH(PaddingBottom, padding_bottom, Undefined)
+  LENGTH(PaddingLeft, padding_left, Undefined())         \
+  LENGTH(PaddingRight, padding_right, Undefined())       \
+  LENGTH(PaddingTop, padding_top, Undefined())           \
+  LENGTH(PaddingBottom, padding_bottom, Undefined())
 
 #define BO_OTHER_STYLE(LENGTH, KEYWORD, NUMBER, OTHER)          \
   OTHER(Direction, direction, Direction, Direction::LTR)        \

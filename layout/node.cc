@@ -1,0 +1,207 @@
+#include "layout/node.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "layout/compute.h"
+
+namespace bo::layout {
+namespace {
+
+bool is_same_or_below(const Node* node, const Node& top) {
+  while (node && node != &top) node = node->parent();
+  return node != nullptr;
+}
+
+}  // namespace
+
+void Fatal(const char* message) {
+  std::fprintf(stderr, "%s\n", message);
+  std::abort();
+}
+
+Node::~Node() {
+  stop_if_busy();
+  if (parent_) parent_->remove_child(*this);
+  for (Node* child : children_) child->parent_ = nullptr;
+  if (!calc_handles_.empty() && !free_calc_handle)
+    Fatal("[bo:: NodeFree] calc handles are left, but no callback to free them");
+  for (const int32_t handle : calc_handles_) free_calc_handle(handle);
+}
+
+// --- Tree ---
+
+void Node::stop_if_busy() const {
+  if (busy) Fatal("[bo:: Node] the tree was changed while it is being laid out");
+}
+
+size_t Node::index_of(const Node& child) const {
+  if (child.parent_ != this) return children_.size();
+  // Siblings that came or went since the last look-up moved the child by a few places at most.
+  size_t below = std::min(child.last_index_, children_.size() - 1);
+  size_t above = below;
+  while (children_[below] != &child && children_[above] != &child) {
+    if (below > 0) --below;
+    if (above + 1 < children_.size()) ++above;
+  }
+  return children_[below] == &child ? below : above;
+}
+
+void Node::detach(Node& child, size_t index) {
+  children_.erase(children_.begin() + static_cast<ptrdiff_t>(index));
+  child.parent_ = nullptr;
+}
+
+void Node::insert_child_at(Node& child, size_t index) {
+  stop_if_busy();
+  if (index > children_.size()) Fatal("[bo:: NodeInsertChild] The index is above the child count");
+  // Only a node that has children can stand above its new parent.
+  if (&child == this || (!child.children_.empty() && is_same_or_below(this, child)))
+    Fatal("[bo:: NodeInsertChild] A node can't be put into itself");
+
+  if (child.parent_ == this) {
+    const size_t old_index = index_of(child);
+    detach(child, old_index);
+    if (old_index < index) --index;
+  } else if (child.parent_) {
+    child.parent_->remove_child(child);
+  }
+  children_.insert(children_.begin() + static_cast<ptrdiff_t>(index), &child);
+  child.parent_ = this;
+  child.last_index_ = index;
+  mark_dirty();
+}
+
+void Node::insert_child_before(Node& child, const Node& reference) {
+  if (&child == &reference) return;
+  const size_t index = index_of(reference);
+  if (index < children_.size())
+    insert_child_at(child, index);
+  else
+    mark_dirty();
+}
+
+void Node::remove_child(Node& child) {
+  if (children_.empty()) return;
+  stop_if_busy();
+  const size_t index = index_of(child);
+  if (index < children_.size()) detach(child, index);
+  mark_dirty();
+}
+
+void Node::remove_all_children() {
+  stop_if_busy();
+  for (Node* child : children_) child->parent_ = nullptr;
+  children_.clear();
+  mark_dirty();
+}
+
+// --- Style ---
+
+bool Node::depends_on_parent(Axis axis) const {
+  if (!base_dependence_known_) {
+    for (const Axis each : kAxes)
+      depends_on_parent_[static_cast<int>(each)] = style_.depends_on_parent(each);
+    base_dependence_known_ = true;
+  }
+  return depends_on_parent_[static_cast<int>(axis)];
+}
+
+void Node::set_measure(BOMeasureFunc new_measure) {
+  measure = new_measure;
+  clear_caches();
+  clear_caches_of_ancestors();
+}
+
+void Node::take_calc_handle(const DefLength& old, const DefLength& value) {
+  if (value.kind() != DefLength::Kind::Custom) return;
+  if (value == old && free_calc_handle)
+    free_calc_handle(value.calc_handle());  // the node holds a reference to it already
+  else
+    calc_handles_.push_back(value.calc_handle());
+}
+
+void Node::give_back_calc_handle(const DefLength& old) {
+  // Without a callback the handle waits until the node is freed.
+  if (old.kind() != DefLength::Kind::Custom || !free_calc_handle) return;
+  const auto found = std::find(calc_handles_.begin(), calc_handles_.end(), old.calc_handle());
+  if (found == calc_handles_.end()) return;
+  calc_handles_.erase(found);
+  free_calc_handle(old.calc_handle());
+}
+
+// --- Dirty marks ---
+
+void Node::clear_caches() {
+  unit.cache.clear();
+  if (text_caches_) text_caches_->clear();
+}
+
+void Node::clear_caches_of_ancestors() {
+  for (Node* node = parent_; node && !node->told_; node = node->parent_) node->clear_caches();
+}
+
+void Node::mark_dirty() {
+  for (Node* node = this; node && !node->told_;) {
+    Node* const parent = node->parent_;
+    node->clear_caches();
+    node->told_ = true;
+    if (!node->dirty_) {
+      node->dirty_ = true;
+      if (node->dirty_callback) node->dirty_callback(node);
+    }
+    node = parent;
+  }
+}
+
+void Node::mark_subtree_dirty() {
+  clear_caches_of_ancestors();
+  std::vector<Node*> open{this};
+  while (!open.empty()) {
+    Node* const node = open.back();
+    open.pop_back();
+    node->clear_caches();
+    open.insert(open.end(), node->children_.rbegin(), node->children_.rend());
+    if (!node->dirty_) {
+      node->dirty_ = true;
+      if (node->dirty_callback) node->dirty_callback(node);
+    }
+  }
+}
+
+// After a layout the caches are full again, so nobody may count as told any more.
+void Node::settle_marks(bool dry) {
+  const auto is_marked = [dry](const Node* node) { return dry ? node->told_ : node->dirty_; };
+  std::vector<Node*> open;
+  if (is_marked(this)) open.push_back(this);
+  while (!open.empty()) {
+    Node* const node = open.back();
+    open.pop_back();
+    node->told_ = false;
+    if (!dry) node->dirty_ = false;
+    std::copy_if(node->children_.begin(), node->children_.end(), std::back_inserter(open),
+                 is_marked);
+  }
+}
+
+// --- Layout ---
+
+Size Node::layout(Size available, Size containing, Size viewport, bool dry) {
+  Pass pass(viewport);
+  return layout(pass, available, containing, dry);
+}
+
+Size Node::layout(Pass& pass, Size available, Size containing, bool dry) {
+  if (busy) Fatal("[bo:: Node] a layout asked for itself");
+  const Size size = LayoutRoot(pass, *this, available, containing);
+  // The parent, if there is one, has not placed this box.
+  if (parent_) {
+    unit.cache.drop_position();
+    clear_caches_of_ancestors();
+  }
+  settle_marks(dry);
+  return size;
+}
+
+}  // namespace bo::layout

@@ -1,0 +1,134 @@
+// Boxes that don't just stay where the flow or the flex layout puts them.
+
+#include "layout/compute.h"
+
+namespace bo::layout {
+namespace {
+
+Edges ResolveInsets(const Node& node, Size base) {
+  const PositionStyle& style = *node.style().position;
+  const BOResolveCalcFunc calc = node.resolve_calc;
+  return {style.left.resolve(base.width, calc), style.right.resolve(base.width, calc),
+          style.top.resolve(base.height, calc), style.bottom.resolve(base.height, calc)};
+}
+
+void ShiftRelative(Node& node, Size padding_box) {
+  const Edges insets = ResolveInsets(node, padding_box);
+  Point origin = node.unit.result.origin;
+  for (const Axis axis : kAxes)
+    origin[axis] += or_else(insets.start(axis), -or_zero(insets.end(axis)));
+  SetOrigin(node, origin);
+}
+
+// What a box out of flow is placed in, told in the coordinates of its container's border box. For a
+// fixed box that is the viewport, whose coordinates are recorded as they are.
+struct Area {
+  Point origin;
+  Size size;
+  Edges padding;
+};
+
+Area AreaFor(const Pass& pass, const Container& container, bool fixed) {
+  if (fixed) return {{}, pass.viewport, {}};
+  const Edges& border = container.box.border;
+  const Edges& edges = container.box.padding_border;
+  Area area{{border.left, border.top}, container.result.size, {}};
+  for (const Axis axis : kAxes) {
+    area.size[axis] -= border.sum(axis);
+    area.padding.start(axis) = edges.start(axis) - border.start(axis);
+    area.padding.end(axis) = edges.end(axis) - border.end(axis);
+  }
+  return area;
+}
+
+// Lays the node out at its final size: between two insets it fills the space, otherwise it sizes
+// itself by its style or its content.
+Result LayoutOutOfFlow(Pass& pass, Node& node, const Area& area, const Edges& insets,
+                       const Box& box) {
+  const Size specified = SpecifiedSize(node, area.size, box);
+  Request request;
+  request.parent_inner = area.size;
+  for (const Axis axis : kAxes) {
+    const Length between = area.size[axis] - insets.sum(axis) - box.margin.sum(axis);
+    const bool stretched = present(insets.start(axis)) && present(insets.end(axis));
+    request.size[axis] =
+        box.limits.clamp(axis, or_else(specified[axis], stretched ? between : kAbsent));
+    request.available[axis] = box.limits.clamp(axis, between);
+  }
+  if (!request.size.both_present()) request.size = Compute(pass, node, request).size;
+  request.kind = RequestKind::Position;
+  return Compute(pass, node, request);
+}
+
+// Without an inset the box stands where the first content of the container would.
+Length StaticPosition(const Container& container, const Node& node, const Result& result,
+                      const Area& area, Axis axis) {
+  const Length start = area.origin[axis] + area.padding.start(axis);
+  const Length free = area.size[axis] - area.padding.sum(axis) - result.size[axis];
+  const Display display = container.node.style().box->display;
+  if (display != Display::Flex && display != Display::InlineFlex) return start;
+
+  const FlexAxes axes(container.node);
+  if (axis == axes.main) {
+    const Length offset = JustifySingleItem(container.node, free);
+    return start + (axes.main_reversed ? free - offset : offset);
+  }
+  const AlignSelf align = ResolvedAlignSelf(node, container.node);
+  if (align == AlignSelf::Baseline)
+    return container.result.first_baseline[axis] - result.first_baseline[axis];
+  return start + AlignSelfOffset(align, free);
+}
+
+void PlaceOutOfFlow(Pass& pass, const Container& container, Node& node, Point holder_origin) {
+  const bool fixed = node.style().position->position == Position::Fixed;
+  const Area area = AreaFor(pass, container, fixed);
+  const Edges insets = ResolveInsets(node, area.size);
+  const Box box = ResolveBox(node, area.size);
+  const Result result = LayoutOutOfFlow(pass, node, area, insets, box);
+
+  Point origin;
+  for (const Axis axis : kAxes) {
+    const Length start = insets.start(axis), end = insets.end(axis);
+    const Length start_margin = box.margin.start(axis), end_margin = box.margin.end(axis);
+    const Length free = area.size[axis] - insets.sum(axis) - result.size[axis];
+    if (present(start) && present(end) && !present(start_margin) && !present(end_margin))
+      origin[axis] = area.origin[axis] + start + free / 2;
+    else if (present(start))
+      origin[axis] = area.origin[axis] + start;
+    else if (present(end))
+      origin[axis] = area.origin[axis] + free;
+    else
+      origin[axis] = StaticPosition(container, node, result, area, axis);
+    origin[axis] += or_else(start_margin, -or_zero(end_margin));
+    if (!fixed) origin[axis] -= holder_origin[axis];
+  }
+  SetOrigin(node, origin);
+}
+
+}  // namespace
+
+bool IsOutOfFlow(const Node& node) {
+  const Position position = node.style().position->position;
+  return position != Position::Static && position != Position::Relative;
+}
+
+void PlaceSpecialChildren(Pass& pass, const Container& container, const Node& holder,
+                          Point holder_origin) {
+  Size padding_box;
+  for (const Axis axis : kAxes)
+    padding_box[axis] = container.result.size[axis] - container.box.border.sum(axis);
+
+  for (Node* child : holder.children()) {
+    const Style& style = child->style();
+    if (style.box->display == Display::None)
+      HideSubtree(*child);
+    else if (!style.position.is_private())
+      continue;
+    else if (IsOutOfFlow(*child))
+      PlaceOutOfFlow(pass, container, *child, holder_origin);
+    else if (style.position->position == Position::Relative)
+      ShiftRelative(*child, padding_box);
+  }
+}
+
+}  // namespace bo::layout
