@@ -67,8 +67,8 @@ struct Arguments {
 };
 
 // A function of the program. It gets as many arguments as its signature says, behind the receiver
-// or the value bound to a closure, if there is one.
-using Code = Value (*)(const Arguments& arguments);
+// if it has one.
+using CompiledCode = Value (*)(const Arguments& arguments);
 
 // ---- Values [plain] -------------------------------------------------------------------------
 // The readers raise a ProgramError when the value is of another type.
@@ -107,7 +107,7 @@ class VM_EXPORT ProgramError : public std::exception {
   ProgramError(const ProgramError&) = default;
   ProgramError& operator=(const ProgramError&) = default;
 
-  Value error() const;
+  Value error() const;      // null outside the isolate group that it comes from
   Value exception() const;  // what was thrown; null for an error that isn't an exception
   const char* what() const noexcept override;
 
@@ -181,11 +181,18 @@ class VM_EXPORT ProgramEntry {
   ProgramEntry& operator=(const ProgramEntry&) = delete;
 
   void LogUnhandledError() noexcept;  // inside a catch block
+  // Inside a catch block, for the error may have left another isolate current.
+  void ReenterIsolate();
   // Ends the entry and gives the caller the value in a handle of its own scope.
   Dart_Handle Return(Value value);
 
  private:
-  size_t saved_state_;
+  void Close();
+
+  Dart_Isolate isolate_;
+  size_t scope_depth_;  // these three as they were
+  size_t scope_floor_;
+  bool may_raise_;
   bool open_ = true;
 };
 
@@ -231,7 +238,7 @@ class VM_EXPORT ProgramExit {
   ProgramExit& operator=(const ProgramExit&) = delete;
 
  private:
-  intptr_t state_;
+  intptr_t state_;  // of the thread, as it was
 };
 
 template <typename Result, typename... Parameters, typename... Given>

@@ -44,7 +44,7 @@ struct FunctionRef {
     const Value values[sizeof...(arguments) + 1] = {arguments...};
     return CallFunction(reference, {values, sizeof...(arguments)});
   }
-  // A closure that calls the function with `bound` in front of its arguments. [plain]
+  // A closure that takes the arguments behind the first, which is `bound`. [plain]
   Value Bind(Value bound) const { return NewClosure(reference, bound); }
   Value Closure() const { return NewClosure(reference, Value::Absent()); }  // [plain]
 };
@@ -104,7 +104,7 @@ struct FieldDeclaration {
   std::string name;
   Type type;
   bool is_static = false;
-  Code initializer = nullptr;  // of a static field; runs when it is first read
+  CompiledCode initializer = nullptr;  // of a static field; runs when it is first read
   uint32_t reference = kNoReference;
 };
 
@@ -113,7 +113,7 @@ struct FunctionDeclaration {
   std::string name;
   Signature signature;
   Kind kind = Kind::kStatic;
-  Code code = nullptr;
+  CompiledCode code = nullptr;
   std::string native_name;  // when it has no code: what the library's native resolver is asked for
   uint32_t reference = kNoReference;
 };
@@ -122,31 +122,30 @@ class VM_EXPORT ClassDeclaration {
  public:
   ClassDeclaration(ProgramImage& image, std::string name, ClassRef reference);
 
-  ClassDeclaration& Extends(ClassRef superclass);  // declared before, and before any field
-  // Words for the embedder, before any field.
-  ClassDeclaration& NativeFields(int count);
+  ClassDeclaration& Extends(ClassRef superclass);  // one that has been declared before
+  ClassDeclaration& NativeFields(int count);       // words for the embedder, besides inherited ones
   // Its instances, and those of subclasses, are made with a NativeObject.
   ClassDeclaration& StandsForObjects();
 
   ClassDeclaration& Field(std::string name, Type type, FieldRef* reference = nullptr);
-  ClassDeclaration& StaticField(std::string name, Type type, Code initializer = nullptr,
+  ClassDeclaration& StaticField(std::string name, Type type, CompiledCode initializer = nullptr,
                                 FieldRef* reference = nullptr);
   // Without a signature: no parameters, any result.
-  ClassDeclaration& Method(std::string name, Code code, Patching patching = kFixed,
+  ClassDeclaration& Method(std::string name, CompiledCode code, Patching patching = kFixed,
                            FunctionRef* reference = nullptr);
-  ClassDeclaration& Method(std::string name, Signature signature, Code code,
+  ClassDeclaration& Method(std::string name, Signature signature, CompiledCode code,
                            Patching patching = kFixed, FunctionRef* reference = nullptr);
-  ClassDeclaration& StaticMethod(std::string name, Signature signature, Code code,
+  ClassDeclaration& StaticMethod(std::string name, Signature signature, CompiledCode code,
                                  Patching patching = kFixed, FunctionRef* reference = nullptr);
-  ClassDeclaration& Getter(std::string name, Type type, Code code, Patching patching = kFixed,
-                           FunctionRef* reference = nullptr);
+  ClassDeclaration& Getter(std::string name, Type type, CompiledCode code,
+                           Patching patching = kFixed, FunctionRef* reference = nullptr);
 
   operator ClassRef() const { return reference_; }
 
  private:
   friend class ImageBuilder;
   friend class LibraryDeclaration;
-  FunctionRef Add(FunctionDeclaration function, bool needs_reference);
+  ClassDeclaration& Add(FunctionDeclaration function, Patching patching, FunctionRef* reference);
 
   ProgramImage& image_;
   std::string name_;
@@ -163,11 +162,11 @@ class VM_EXPORT LibraryDeclaration {
   LibraryDeclaration(ProgramImage& image, std::string url);
 
   ClassDeclaration& Class(std::string name);
-  FunctionRef Function(std::string name, Signature signature, Code code,
+  FunctionRef Function(std::string name, Signature signature, CompiledCode code,
                        Patching patching = kFixed);
   // A function of the embedder's, found by the library's native resolver.
   FunctionRef Native(std::string name, Signature signature, std::string native_name);
-  FieldRef Variable(std::string name, Type type, Code initializer = nullptr);
+  FieldRef Variable(std::string name, Type type, CompiledCode initializer = nullptr);
 
  private:
   friend class ImageBuilder;

@@ -153,7 +153,8 @@ VM_API Dart_Handle Dart_NewExternalTypedDataWithFinalizer(Dart_TypedDataType typ
                                                           intptr_t length, void* peer,
                                                           intptr_t external_size,
                                                           Dart_HandleFinalizer finalizer);
-// Between acquire and release the data can't move or die. Each of the three results may be null.
+// The data stays in its place as long as the object lives; hold the handle until the release. Each
+// of the three results may be null.
 VM_API Dart_Handle Dart_TypedDataAcquireData(Dart_Handle object, Dart_TypedDataType* type,
                                              void** data, intptr_t* length);
 VM_API Dart_Handle Dart_TypedDataReleaseData(Dart_Handle object);
@@ -185,13 +186,13 @@ VM_API Dart_Handle Dart_ThrowException(Dart_Handle exception);
 using Dart_Isolate = struct Dart_IsolateRecord*;
 
 // A group shares one program and one heap, and one thread at a time runs in it: entering an isolate
-// waits for the thread that is in another isolate of the group. Both functions need a thread
-// without a current isolate and make the new one current. On failure they return null and give the
-// reason in `error`, which the caller frees with free().
+// waits for the thread that is in another isolate of the group. The new group's first isolate is
+// made current, on a thread that has none. On failure the result is null and `error`, if given, the
+// reason: free() it. [any thread]
 VM_API Dart_Isolate Dart_CreateIsolateGroup(const char* name, const vm::ProgramImage* image,
                                             void* group_data, void* isolate_data, char** error);
-VM_API Dart_Isolate Dart_CreateIsolateInGroup(Dart_Isolate member, const char* name,
-                                              void* isolate_data, char** error);
+// Another isolate in the group of the current one, which stays current. [isolate]
+VM_API Dart_Isolate Dart_CreateIsolateInGroup(const char* name, void* isolate_data);
 // Ends the current isolate; the last one takes the group with it, and every finalizer that hasn't
 // run yet runs then. [isolate]
 VM_API void Dart_ShutdownIsolate();
@@ -239,8 +240,11 @@ VM_API Dart_Handle Dart_SetNativeInstanceField(Dart_Handle instance, intptr_t in
 // The native functions of a library are looked up by name, each at its first call. A native runs
 // in a scope of its own and returns the result, or an error handle, which is raised in the caller.
 struct Dart_NativeArguments {
-  const Dart_Handle* values;
+  const uint64_t* slots;
   intptr_t count;
+  Dart_Handle operator[](intptr_t index) const {
+    return reinterpret_cast<Dart_Handle>(const_cast<uint64_t*>(slots + index));
+  }
 };
 using Dart_NativeFunction = Dart_Handle (*)(const Dart_NativeArguments& arguments);
 using Dart_NativeResolver = Dart_NativeFunction (*)(const char* name, uintptr_t argument_count);
@@ -248,9 +252,9 @@ VM_API Dart_Handle Dart_SetNativeResolver(Dart_Handle library, Dart_NativeResolv
 
 // ---- The process ----------------------------------------------------------------------------
 
-// Flags look like "--name" or "--name=value". An unknown flag is an error unless
-// "--ignore-unrecognized-flags" is among them. Null, or a text to free(). Call it before the first
-// isolate is created. [any thread]
+// "--stress_collections" collects at every point where a collection is allowed and overwrites what
+// is freed. An unknown flag is an error unless "--ignore-unrecognized-flags" is among them. Returns
+// null, or a text to free(). Call it before the first isolate is created. [any thread]
 VM_API char* Dart_SetVMFlags(int count, const char* const* flags);
 
 // Called once on every thread that enters an isolate, before its first one. Null removes it.

@@ -1,0 +1,129 @@
+#include "engine/vm/exceptions.h"
+
+#include <new>
+
+#include "engine/vm/lib/string.h"
+#include "engine/vm/vm_entry.h"
+
+namespace vm {
+
+// ---- Error objects --------------------------------------------------------------------------
+
+template <typename T>
+Value NewMessageError(IsolateGroup& group, std::string_view message) {
+  const Value text = NewString(group.heap, message).value();
+  T& error = group.heap.New<T>();
+  error.message = text;
+  return error.value();
+}
+template Value NewMessageError<Error>(IsolateGroup&, std::string_view);
+template Value NewMessageError<ApiError>(IsolateGroup&, std::string_view);
+template Value NewMessageError<CompilationError>(IsolateGroup&, std::string_view);
+
+Value NewUnhandledException(const Isolate& isolate, Value exception) {
+  constexpr int64_t kMostFrames = 64;
+  int64_t depth = 0;
+  WalkFrames(isolate, [&](const Frame&) { return ++depth < kMostFrames; });
+
+  Heap& heap = isolate.group.heap;
+  Array& functions = heap.NewArray(depth);
+  int64_t index = 0;
+  WalkFrames(isolate, [&](const Frame& frame) {
+    functions.data()[index] = frame.function.value();
+    return ++index < depth;
+  });
+  StackTrace& trace = heap.New<StackTrace>();
+  trace.functions = functions.value();
+  UnhandledException& error = heap.New<UnhandledException>();
+  error.exception = exception;
+  error.stack_trace = trace.value();
+  return error.value();
+}
+
+std::string StackTraceText(const IsolateGroup& group, StackTrace& trace) {
+  std::string text;
+  Array& functions = To<Array>(trace.functions);
+  for (int64_t i = 0; i < functions.length(); ++i) {
+    Function& function = To<Function>(functions.data()[i]);
+    Library& library = To<Library>(To<Class>(function.owner).library);
+    text += '#';
+    text += std::to_string(i) + "  " + QualifiedName(function) + " (" +
+            ToText(library.url, group.classes) + ")\n";
+  }
+  return text;
+}
+
+std::string ErrorText(const IsolateGroup& group, Value error) {
+  if (auto* unhandled = As<UnhandledException>(error)) {
+    return "Unhandled exception:\n" + ToText(unhandled->exception, group.classes) + "\n" +
+           StackTraceText(group, To<StackTrace>(unhandled->stack_trace));
+  }
+  return ToText(static_cast<MessageError*>(ObjectAt(error))->message, group.classes);
+}
+
+// ---- Errors in flight -----------------------------------------------------------------------
+
+// The error object stays alive as long as the C++ exception and its copies.
+struct ProgramError::State {
+  explicit State(Value error)
+      : group(CurrentIsolate("ProgramError").group),
+        handle(group.persistent_handles.New(error)),
+        text(ErrorText(group, error)) {}
+  ~State() {
+    if (IsCurrent()) group.persistent_handles.Delete(handle);
+  }
+
+  Value error() const { return IsCurrent() ? *group.persistent_handles.Find(handle) : Value(); }
+
+  // The exception may have left its isolate, and another thread may run in the group by now.
+  bool IsCurrent() const {
+    const Isolate* isolate = Thread::Current().isolate;
+    return isolate && &isolate->group == &group;
+  }
+
+  IsolateGroup& group;
+  const uintptr_t handle;
+  const std::string text;
+};
+
+ProgramError::ProgramError(Value error) : state_(std::make_shared<const State>(error)) {}
+ProgramError::~ProgramError() = default;
+
+Value ProgramError::error() const { return state_->error(); }
+
+Value ProgramError::exception() const {
+  auto* unhandled = As<UnhandledException>(error());
+  return unhandled ? unhandled->exception : Value();
+}
+
+const char* ProgramError::what() const noexcept { return state_->text.c_str(); }
+
+void Throw(Value exception) {
+  throw ProgramError(NewUnhandledException(CurrentIsolate("Throw"), exception));
+}
+
+void ThrowError(std::string_view message) {
+  Throw(NewMessageError<Error>(CurrentIsolate("ThrowError").group, message));
+}
+
+void RaiseApiError(const std::string& message) {
+  throw ProgramError(NewMessageError<ApiError>(CurrentIsolate("RaiseApiError").group, message));
+}
+
+Value CaughtError(Isolate& isolate) {
+  try {
+    throw;
+  } catch (const ProgramError& error) {
+    const Value object = error.error();
+    return object.IsNull() ? NewMessageError<ApiError>(isolate.group, error.what()) : object;
+  } catch (const std::bad_alloc&) {
+    return NewMessageError<ApiError>(isolate.group, kOutOfMemoryMessage);
+  } catch (const std::exception& error) {
+    return NewUnhandledException(isolate, NewMessageError<Error>(isolate.group, error.what()));
+  } catch (...) {
+    return NewUnhandledException(
+        isolate, NewMessageError<Error>(isolate.group, "A C++ exception of an unknown type."));
+  }
+}
+
+}  // namespace vm

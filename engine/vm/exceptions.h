@@ -1,0 +1,29 @@
+// Errors: as objects, which the embedding interface returns, and as C++ exceptions, which carry
+// them through program code.
+#ifndef ENGINE_VM_EXCEPTIONS_H_
+#define ENGINE_VM_EXCEPTIONS_H_
+
+#include <string>
+#include <string_view>
+
+#include "engine/vm/isolate.h"
+
+namespace vm {
+
+template <typename T>
+Value NewMessageError(IsolateGroup& group, std::string_view message);
+Value NewUnhandledException(const Isolate& isolate, Value exception);
+
+// A misuse of the machine, as opposed to an exception that a program would catch.
+[[noreturn]] void RaiseApiError(const std::string& message);
+
+// Inside a catch block: the error object for whatever was thrown.
+Value CaughtError(Isolate& isolate);
+
+// What to tell a person about an error object.
+std::string ErrorText(const IsolateGroup& group, Value error);
+std::string StackTraceText(const IsolateGroup& group, StackTrace& trace);
+
+}  // namespace vm
+
+#endif  // ENGINE_VM_EXCEPTIONS_H_

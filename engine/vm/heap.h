@@ -1,0 +1,134 @@
+// The heap of an isolate group: objects never move, unused ones are found by marking.
+//
+// Small objects lie in pages of equal cells, a page for each cell size; bigger ones have a block of
+// their own. Allocation never collects. The group asks wants_collection() where a collection is
+// allowed, and then marks, deals with its weak handles, and sweeps.
+#ifndef ENGINE_VM_HEAP_H_
+#define ENGINE_VM_HEAP_H_
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <vector>
+
+#include "engine/vm/object.h"
+
+namespace vm {
+
+class Heap {
+ public:
+  Heap() = default;
+  Heap(const Heap&) = delete;
+  Heap& operator=(const Heap&) = delete;
+
+  // A new object whose plain words are zero and whose references are null. Throws std::bad_alloc.
+  template <typename T>
+  T& New(size_t extra_bytes = 0) {
+    return New<T>(T::kClass, extra_bytes);
+  }
+  template <typename T>
+  T& New(uint32_t class_id, size_t extra_bytes) {
+    return static_cast<T&>(*Allocate(class_id, sizeof(T) + extra_bytes, T::kRawWords));
+  }
+  HeapObject* Allocate(uint32_t class_id, size_t bytes, uint8_t raw_words);
+  Array& NewArray(int64_t length);
+
+  // ---- Collection ----
+
+  bool wants_collection() const {
+    return allocated_since_collection_ >= (favors_latency ? 2 * budget_ : budget_);
+  }
+  static inline std::atomic<bool> favors_latency = false;  // for all heaps
+
+  // Follows references from the roots. Depth costs no stack.
+  class Marker final : public Visitor {
+   public:
+    using Visitor::Visit;
+    void Visit(Value value) override;
+    void Visit(const Value* begin, const Value* end) {
+      for (; begin != end; ++begin) Visit(*begin);
+    }
+    void Finish();  // until everything reachable is marked
+
+   private:
+    std::vector<HeapObject*> pending_;
+  };
+  static bool IsMarked(Value value) {
+    return !value.IsHeapObject() || (ObjectAt(value)->flags & HeapObject::kMarked);
+  }
+
+  // Frees what isn't marked and returns the C++ objects that the freed ones stood for, to be
+  // deleted when the heap is in order again.
+  [[nodiscard]] std::vector<std::unique_ptr<NativeObject>> Sweep();
+
+  // ---- Figures, in bytes ----
+
+  void AddExternal(int64_t bytes);  // negative: it is gone
+  int64_t external() const { return external_; }
+  int64_t used() const { return used_; }
+  int64_t capacity() const { return capacity_; }
+  int64_t allocated_since_collection() const { return allocated_since_collection_; }
+
+ private:
+  // Cell sizes grow by 16 bytes up to 512, then in four steps for each doubling.
+  static constexpr size_t kCellAlignment = 16;
+  static constexpr size_t kFineSizes = 32;
+  static constexpr size_t kLargestFineCell = kFineSizes * kCellAlignment;
+  static constexpr size_t kCellSizes = kFineSizes + 4 * 4;
+  static constexpr size_t kLargestCell = kLargestFineCell << 4;
+  static constexpr size_t kPageSize = 256 * 1024;
+  static constexpr size_t kKeptPages = 128;  // empty pages that aren't given back
+  static constexpr size_t kLargestObject = size_t{1} << 38;
+  static constexpr int64_t kSmallestBudget = 32 << 20;
+
+  struct Release {
+    void operator()(void* memory) const { std::free(memory); }
+  };
+  using Memory = std::unique_ptr<char, Release>;
+  static Memory NewMemory(size_t size);  // throws std::bad_alloc
+
+  struct FreeCell : HeapObject {
+    FreeCell* next;
+  };
+  struct Page {
+    Memory memory;
+    char* end;  // of the cells that have been used so far
+    size_t cell_size;
+    bool HasRoom() const { return end + cell_size <= memory.get() + kPageSize; }
+  };
+  struct Cells {
+    FreeCell* free = nullptr;
+    Page* open = nullptr;  // the page that may have room behind its end
+  };
+  struct LargeObject {
+    Memory memory;
+    size_t size;
+  };
+  using Orphans = std::vector<std::unique_ptr<NativeObject>>;
+
+  static size_t CellSizeIndex(size_t bytes);
+  static size_t CellSizeAt(size_t index);
+  HeapObject* AllocateCell(size_t index);
+  HeapObject* AllocateLarge(size_t bytes);
+  void OpenPage(size_t index);
+  // Returns whether anything in the page is still in use.
+  bool SweepPage(Page& page, Cells& cells, Orphans& orphans);
+
+  std::array<Cells, kCellSizes> cells_;
+  std::vector<std::unique_ptr<Page>> pages_;
+  std::vector<Memory> empty_pages_;
+  std::vector<LargeObject> large_objects_;
+
+  int64_t used_ = 0;
+  int64_t capacity_ = 0;
+  int64_t external_ = 0;
+  int64_t allocated_since_collection_ = 0;  // with what was added outside the heap
+  int64_t budget_ = kSmallestBudget;
+};
+
+}  // namespace vm
+
+#endif  // ENGINE_VM_HEAP_H_

@@ -1,0 +1,39 @@
+// Gives a new isolate group the classes and functions of its program.
+#ifndef ENGINE_VM_IMAGE_BUILDER_H_
+#define ENGINE_VM_IMAGE_BUILDER_H_
+
+#include "engine/vm/isolate.h"
+
+namespace vm {
+
+class ImageBuilder {
+ public:
+  ImageBuilder(IsolateGroup& group, const ProgramImage& image);
+
+  void Build();
+
+ private:
+  void BuildPredefinedClasses();
+  void BuildClasses();
+  void BuildLibraries();
+
+  Class& NewClass(uint32_t id, std::string_view name);
+  void DescribeClass(const ClassDeclaration& declaration);
+  Value BuildField(const FieldDeclaration& declaration, Class& owner);
+  Value BuildFunction(const FunctionDeclaration& declaration, Class& owner);
+  Library& BuildLibrary(std::string_view url, Class& top_level, std::span<const Value> classes);
+
+  Value Symbol(std::string_view name) { return group_.symbols.Symbol(group_.heap, name); }
+  Value NewArray(std::span<const Value> elements);
+  uint32_t ClassIdOf(ClassRef klass) const;
+  Value Encode(const Type& type) const;
+  // The patch slot of a member that has one. `member` becomes its content.
+  int32_t PatchSlot(uint32_t reference, Value member);
+
+  IsolateGroup& group_;
+  const ProgramImage& image_;
+};
+
+}  // namespace vm
+
+#endif  // ENGINE_VM_IMAGE_BUILDER_H_

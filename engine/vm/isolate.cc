@@ -1,0 +1,236 @@
+#include "engine/vm/isolate.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <chrono>
+#include <unordered_set>
+
+#include "engine/vm/vm_entry.h"
+
+namespace vm {
+namespace {
+
+// Program code stops this far above the end of the stack; errors and handlers need room too.
+constexpr size_t kStackReserve = 256 * 1024;
+
+std::atomic<void (*)()> thread_start_hook = nullptr;
+
+// Which isolates exist, so that entering one that is gone ends in a message.
+struct LiveIsolates {
+  std::mutex mutex;
+  std::unordered_set<const Isolate*> isolates;
+};
+LiveIsolates& live() {
+  static auto& live = *new LiveIsolates;  // threads may outlast the static objects
+  return live;
+}
+
+uintptr_t FindStackLimit() {
+  pthread_attr_t attributes;
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
+  void* lowest = nullptr;
+  size_t size = 0;
+  pthread_attr_getstack(&attributes, &lowest, &size);
+  pthread_attr_destroy(&attributes);
+  return reinterpret_cast<uintptr_t>(lowest) + std::min(kStackReserve, size / 2);
+}
+
+int64_t NextPort() {
+  static std::atomic<int64_t> last_port = 0;
+  return ++last_port;
+}
+
+uint32_t NextGroupMark() {
+  static std::atomic<uint32_t> last_mark = 0;
+  return ++last_mark;
+}
+
+}  // namespace
+
+// ---- Threads --------------------------------------------------------------------------------
+
+Thread& Thread::Current() {
+  // The plain pointer is the fast road; the owner only ends the record with the thread.
+  static constinit thread_local Thread* current = nullptr;
+  if (!current) [[unlikely]] {
+    struct Owner {
+      std::unique_ptr<Thread> thread = std::make_unique<Thread>();
+      ~Owner() {
+        if (thread->isolate) IsolateGroup::Exit(*thread);
+        current = nullptr;
+      }
+    };
+    static thread_local Owner owner;
+    owner.thread->stack_limit = FindStackLimit();
+    current = owner.thread.get();
+  }
+  return *current;
+}
+
+void SetThreadStartHook(void (*hook)()) { thread_start_hook = hook; }
+
+Isolate& CurrentIsolate(const char* caller) {
+  Isolate* isolate = Thread::Current().isolate;
+  if (!isolate) Fatal(kNoIsolateMessage, caller);
+  return *isolate;
+}
+
+int64_t TimelineMicros() {
+  return std::chrono::duration_cast<std::chrono::microseconds>(
+             std::chrono::steady_clock::now().time_since_epoch())
+      .count();
+}
+
+// ---- Isolates -------------------------------------------------------------------------------
+
+Isolate::Isolate(IsolateGroup& group, std::string name, void* data)
+    : group(group), name(std::move(name)), data(data), main_port(NextPort()) {}
+
+void Isolate::CloseScopes(size_t depth) {
+  if (scopes_.size() <= depth) return;
+  handles.Release(scopes_[depth].handles);
+  scopes_.resize(depth);
+}
+
+IsolateGroup::IsolateGroup(std::string name, void* data)
+    : name(std::move(name)),
+      data(data),
+      // Each table recognises its own handles.
+      persistent_handles(2 * NextGroupMark()),
+      weak_handles(2 * NextGroupMark() + 1) {}
+
+Isolate& IsolateGroup::NewIsolate(std::string name, void* data) {
+  Isolate& isolate =
+      *isolates_.emplace_back(std::make_unique<Isolate>(*this, std::move(name), data));
+  isolate.static_fields.assign(static_field_count, Value::Absent());
+  std::lock_guard guard(live().mutex);
+  live().isolates.insert(&isolate);
+  return isolate;
+}
+
+void IsolateGroup::Enter(Thread& thread, Isolate* isolate, const char* caller) {
+  if (thread.isolate) {
+    Fatal(
+        "%s expects a thread without a current isolate, but '%s' is. Did you forget to call "
+        "Dart_ExitIsolate?",
+        caller, thread.isolate->name.c_str());
+  }
+  {
+    std::lock_guard guard(live().mutex);
+    if (!live().isolates.contains(isolate)) {
+      Fatal("%s expects an isolate that exists. Has it been shut down?", caller);
+    }
+    Thread* nobody = nullptr;
+    if (!isolate->thread.compare_exchange_strong(nobody, &thread)) {
+      Fatal("%s can't enter isolate '%s': another thread has entered it.", caller,
+            isolate->name.c_str());
+    }
+  }
+  if (!thread.started) {
+    thread.started = true;
+    if (auto* hook = thread_start_hook.load()) hook();
+  }
+  isolate->group.lock_.lock();
+  thread.isolate = isolate;
+}
+
+void IsolateGroup::Exit(Thread& thread) {
+  Isolate& isolate = *std::exchange(thread.isolate, nullptr);
+  std::mutex& lock = isolate.group.lock_;
+  lock.unlock();
+  // Last, for from here on another thread may enter the isolate and end it.
+  isolate.thread = nullptr;
+}
+
+void IsolateGroup::Shutdown(Thread& thread, const char* caller) {
+  Isolate& isolate = *thread.isolate;
+  IsolateGroup& group = isolate.group;
+  if (isolate.top_frame || isolate.scope_floor != 0) {
+    Fatal("%s can't end isolate '%s': its code is still running.", caller, isolate.name.c_str());
+  }
+  {
+    std::lock_guard guard(live().mutex);
+    live().isolates.erase(&isolate);
+  }
+  if (group.isolates_.size() > 1) {
+    thread.isolate = nullptr;
+    std::erase_if(group.isolates_, [&](const auto& member) { return member.get() == &isolate; });
+    group.lock_.unlock();
+    return;
+  }
+  // Without roots everything is garbage.
+  const std::vector<Finalizer> finalizers = group.ClearWeakHandles();
+  group.heap.Sweep().clear();
+  thread.isolate = nullptr;
+  group.lock_.unlock();
+  group.RunFinalizers(finalizers);
+  delete &group;
+}
+
+// ---- Collecting -----------------------------------------------------------------------------
+
+void IsolateGroup::Collect(Thread& thread) {
+  const int64_t start = TimelineMicros();
+  Heap::Marker marker;
+  VisitRoots(marker);
+  marker.Finish();
+  const std::vector<Finalizer> finalizers = ClearWeakHandles();
+  heap.Sweep().clear();
+  last_collection_micros_ = TimelineMicros() - start;
+
+  if (finalizers.empty()) return;
+  Isolate* isolate = std::exchange(thread.isolate, nullptr);
+  const bool may_raise = std::exchange(thread.may_raise, false);
+  lock_.unlock();
+  RunFinalizers(finalizers);
+  lock_.lock();
+  thread.may_raise = may_raise;
+  thread.isolate = isolate;
+}
+
+void IsolateGroup::VisitRoots(Heap::Marker& marker) const {
+  symbols.VisitRoots(marker);
+  for (const Class* klass : classes) {
+    if (klass) marker.Visit(klass->value());
+  }
+  for (const Library* library : libraries) marker.Visit(library->value());
+  for (Value member : patch_table) marker.Visit(member);
+  persistent_handles.ForEach([&](Value value) { marker.Visit(value); });
+  for (const auto& isolate : isolates_) {
+    isolate->handles.VisitRoots(marker);
+    for (Value value : isolate->static_fields) marker.Visit(value);
+    WalkFrames(*isolate, [&](const Frame& frame) {
+      marker.Visit(frame.function.value());
+      marker.Visit(frame.arguments.values, frame.arguments.values + frame.arguments.count);
+      return true;
+    });
+  }
+}
+
+std::vector<IsolateGroup::Finalizer> IsolateGroup::ClearWeakHandles() {
+  std::vector<Finalizer> finalizers;
+  weak_handles.Filter([&](WeakHandle& handle) {
+    if (Heap::IsMarked(handle.object)) return true;
+    if (handle.finalizer) finalizers.push_back({handle.finalizer, handle.peer});
+    heap.AddExternal(-handle.external_size);
+    const bool stays = !handle.ends_with_object;
+    handle = {};
+    return stays;
+  });
+  return finalizers;
+}
+
+void IsolateGroup::RunFinalizers(const std::vector<Finalizer>& finalizers) const {
+  for (const Finalizer& finalizer : finalizers) finalizer.function(data, finalizer.peer);
+}
+
+void IsolateGroup::NotifyIdle(Thread& thread, int64_t deadline) {
+  constexpr int64_t kWorthIt = 4 << 20;  // bytes; less than that would hardly be noticed
+  if (flags.stress_collections || (heap.allocated_since_collection() >= kWorthIt &&
+                                   TimelineMicros() + last_collection_micros_ <= deadline)) {
+    Collect(thread);
+  }
+}
+
+}  // namespace vm

@@ -1,0 +1,22 @@
+// Lists of the heap: arrays of fixed length and the growable lists built on them.
+#ifndef ENGINE_VM_LIB_LIST_H_
+#define ENGINE_VM_LIB_LIST_H_
+
+#include <span>
+
+#include "engine/vm/heap.h"
+
+namespace vm {
+
+// Of either kind of list; good until the list grows.
+std::span<Value> ElementsOf(Value list);
+
+GrowableList& NewGrowableList(Heap& heap, std::span<const Value> elements);
+// 0 <= index <= length.
+void Insert(Heap& heap, GrowableList& list, int64_t index, Value element);
+// 0 <= index < length.
+void RemoveAt(GrowableList& list, int64_t index);
+
+}  // namespace vm
+
+#endif  // ENGINE_VM_LIB_LIST_H_

@@ -1,0 +1,22 @@
+// Strings of the heap and the UTF-8 of everything around it.
+#ifndef ENGINE_VM_LIB_STRING_H_
+#define ENGINE_VM_LIB_STRING_H_
+
+#include <string>
+#include <string_view>
+
+#include "engine/vm/heap.h"
+
+namespace vm {
+
+bool IsWellFormedUtf8(std::string_view text);
+
+// Malformed bytes become U+FFFD.
+String& NewString(Heap& heap, std::string_view utf8);
+
+// Half a surrogate pair becomes U+FFFD.
+std::string ToUtf8(String& string);
+
+}  // namespace vm
+
+#endif  // ENGINE_VM_LIB_STRING_H_

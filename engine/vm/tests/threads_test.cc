@@ -1,0 +1,59 @@
+#include <atomic>
+#include <thread>
+
+#include "engine/vm/tests/vm_fixture.h"
+
+namespace {
+
+class ThreadsTest : public VmTest {};
+
+void Work(const char* name) {
+  for (int i = 0; i < 200; ++i) {
+    Dart_EnterScope();
+    const Dart_Handle objects = Dart_LookupLibrary("package:app/objects.dart");
+    const Dart_Handle length = Dart_NewInteger(300);
+    const Dart_Handle ring = Dart_Invoke(objects, "makeRing", 1, &length);
+    if (i % 20 == 0) Dart_CollectGarbage();
+    int64_t counted = 0;
+    Dart_IntegerToInt64(Dart_Invoke(objects, "ringLength", 1, &ring), &counted);
+    EXPECT_EQ(300, counted) << name;
+    Dart_ExitScope();
+  }
+}
+
+TEST_F(ThreadsTest, GroupsRunSideBySide) {
+  std::thread other([] {
+    ASSERT_TRUE(Dart_CreateIsolateGroup("other", TestImage(), nullptr, nullptr, nullptr));
+    Work("other");
+    Dart_ShutdownIsolate();
+  });
+  Work("first");
+  other.join();
+}
+
+TEST_F(ThreadsTest, IsolatesOfAGroupTakeTurns) {
+  const Dart_Isolate second = Dart_CreateIsolateInGroup("second", nullptr);
+  static std::atomic<int> hooks = 0;
+  Dart_SetThreadStartHook([] { ++hooks; });
+  std::thread other([&] {
+    for (int i = 0; i < 3; ++i) {
+      Dart_EnterIsolate(second);
+      Work("second");
+      Dart_ExitIsolate();
+    }
+  });
+  const Dart_Isolate first = Dart_CurrentIsolate();
+  for (int i = 0; i < 3; ++i) {
+    Work("first");
+    Dart_ExitIsolate();  // in the middle of the test's own scope
+    std::this_thread::yield();
+    Dart_EnterIsolate(first);
+  }
+  Dart_ExitIsolate();
+  other.join();
+  Dart_EnterIsolate(first);
+  Dart_SetThreadStartHook(nullptr);
+  EXPECT_EQ(1, hooks);
+}
+
+}  // namespace

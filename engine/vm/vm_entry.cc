@@ -1,0 +1,191 @@
+#include "engine/vm/vm_entry.h"
+
+#include "engine/vm/exceptions.h"
+#include "engine/vm/resolver.h"
+
+namespace vm {
+
+// ---- Frames ---------------------------------------------------------------------------------
+
+Frame::Frame(Isolate& isolate, Function& function, std::span<const Value> arguments)
+    : isolate(isolate),
+      function(function),
+      arguments{arguments.data(), static_cast<int>(arguments.size())},
+      caller(isolate.top_frame),
+      handles_(isolate.handles.mark()),
+      callers_scope_floor_(isolate.scope_floor) {
+  isolate.top_frame = this;
+  isolate.scope_floor = isolate.scope_depth();
+}
+
+Frame::~Frame() {
+  isolate.CloseScopes(isolate.scope_floor);
+  isolate.handles.Release(handles_);
+  isolate.scope_floor = callers_scope_floor_;
+  isolate.top_frame = caller;
+}
+
+// ---- Calls ----------------------------------------------------------------------------------
+
+namespace {
+
+// An update may have replaced the function, whoever still holds it.
+Function& CurrentVersion(const IsolateGroup& group, Function& function) {
+  return function.patch_slot < 0 ? function : To<Function>(group.patch_table[function.patch_slot]);
+}
+
+void CheckArgumentCount(const Function& function, size_t count) {
+  const size_t receivers = function.has_receiver();
+  if (count == function.parameter_count + receivers) [[likely]]
+    return;
+  if (count < receivers) ThrowError(QualifiedName(function) + " was called without a receiver.");
+  ThrowError(QualifiedName(function) + " takes " + std::to_string(function.parameter_count) +
+             " arguments, not " + std::to_string(count - receivers) + ".");
+}
+
+// Where a collection may happen in running code.
+void CheckStack(Thread& thread, IsolateGroup& group) {
+  if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < thread.stack_limit) [[unlikely]] {
+    ThrowError("Stack overflow.");
+  }
+  group.CollectIfNeeded(thread);
+}
+
+Value CallNative(const Frame& frame) {
+  Function& function = frame.function;
+  const ClassTable& classes = frame.isolate.group.classes;
+  if (!function.native) {
+    const Library& library = To<Library>(To<Class>(function.owner).library);
+    const std::string name = ToText(function.native_name, classes);
+    if (library.native_resolver) {
+      function.native = library.native_resolver(name.c_str(), frame.arguments.count);
+    }
+    if (!function.native) {
+      ThrowError("Failed to resolve native function '" + name + "' in '" + QualifiedName(function) +
+                 "'");
+    }
+  }
+  frame.isolate.OpenScope();  // closed with the frame
+  const auto* slots = reinterpret_cast<const uint64_t*>(frame.arguments.values);
+  return ValueOf(function.native({slots, frame.arguments.count}));
+}
+
+// The road of every call.
+Value Run(const Frame& frame) {
+  if (auto* code = As<Code>(frame.function.code)) return code->entry(frame.arguments);
+  return CallNative(frame);
+}
+
+}  // namespace
+
+Value Call(Thread& thread, Function& called, std::span<const Value> arguments) {
+  IsolateGroup& group = thread.isolate->group;
+  Function& function = CurrentVersion(group, called);
+  CheckArgumentCount(function, arguments.size());
+  const Frame frame(*thread.isolate, function, arguments);
+  CheckStack(thread, group);
+  const Value result = Run(frame);
+  if (IsErrorObject(result)) throw ProgramError(result);
+  return result;
+}
+
+Value CallChecked(Thread& thread, Function& called, std::span<const Value> arguments) {
+  const IsolateGroup& group = thread.isolate->group;
+  Function& function = CurrentVersion(group, called);
+  CheckArgumentCount(function, arguments.size());
+  const auto given = arguments.subspan(function.has_receiver());
+  const Value* types = To<Array>(function.parameter_types).data();
+  for (size_t i = 0; i < given.size(); ++i) {
+    if (!HasType(group, given[i], DeclaredType::Decode(types[i]))) {
+      ThrowError("Argument " + std::to_string(i + 1) + " of " + QualifiedName(function) +
+                 " can't be " + ToText(given[i], group.classes) + ".");
+    }
+  }
+  return Call(thread, function, arguments);
+}
+
+namespace {
+
+std::vector<Value> WithBound(const Closure& closure, std::span<const Value> arguments) {
+  std::vector<Value> all;
+  all.reserve(arguments.size() + 1);
+  if (!closure.bound.IsAbsent()) all.push_back(closure.bound);
+  all.insert(all.end(), arguments.begin(), arguments.end());
+  return all;
+}
+
+}  // namespace
+
+Value CallClosureChecked(Thread& thread, Closure& closure, std::span<const Value> arguments) {
+  return CallChecked(thread, To<Function>(closure.function), WithBound(closure, arguments));
+}
+
+// ---- The program's side ---------------------------------------------------------------------
+
+Value CallFunction(uint32_t reference, std::span<const Value> arguments) {
+  Thread& thread = Thread::Current();
+  const IsolateGroup& group = CurrentIsolate("A function of the program").group;
+  return Call(thread, MemberAt<Function>(group, reference), arguments);
+}
+
+Value CallClosure(Value closure, std::span<const Value> arguments) {
+  const IsolateGroup& group = CurrentIsolate(__func__).group;
+  auto* callee = As<Closure>(closure);
+  if (!callee) ThrowError(ToText(closure, group.classes) + " isn't a closure.");
+  return Call(Thread::Current(), To<Function>(callee->function), WithBound(*callee, arguments));
+}
+
+ProgramEntry::ProgramEntry() {
+  Isolate& isolate = CurrentIsolate("A function of the program");
+  Thread& thread = Thread::Current();
+  isolate.group.CollectIfNeeded(thread);
+  isolate_ = reinterpret_cast<Dart_Isolate>(&isolate);
+  scope_depth_ = isolate.scope_depth();
+  scope_floor_ = isolate.scope_floor;
+  may_raise_ = std::exchange(thread.may_raise, true);
+  isolate.OpenScope();
+  isolate.scope_floor = isolate.scope_depth();
+}
+
+ProgramEntry::~ProgramEntry() { Close(); }
+
+void ProgramEntry::Close() {
+  if (!std::exchange(open_, false)) return;
+  ReenterIsolate();
+  Isolate& isolate = *reinterpret_cast<Isolate*>(isolate_);
+  isolate.CloseScopes(scope_depth_);
+  isolate.scope_floor = scope_floor_;
+  Thread::Current().may_raise = may_raise_;
+}
+
+void ProgramEntry::ReenterIsolate() {
+  Thread& thread = Thread::Current();
+  Isolate* const isolate = reinterpret_cast<Isolate*>(isolate_);
+  if (thread.isolate == isolate) return;
+  if (thread.isolate) IsolateGroup::Exit(thread);
+  IsolateGroup::Enter(thread, isolate, "A function of the program");
+}
+
+Dart_Handle ProgramEntry::Return(Value value) {
+  Close();
+  Isolate& isolate = *reinterpret_cast<Isolate*>(isolate_);
+  if (isolate.scope_depth() == 0) Fatal(kNoScopeMessage, "A function of the program");
+  return isolate.handles.New(value);
+}
+
+void ProgramEntry::LogUnhandledError() noexcept {
+  try {
+    throw;
+  } catch (const ProgramError& error) {
+    Log(Stream::kError, error.what());
+  } catch (const std::exception& error) {
+    Log(Stream::kError, std::string("Unhandled exception:\n") + error.what() + "\n");
+  } catch (...) {
+    Log(Stream::kError, "Unhandled exception:\nA C++ exception of an unknown type.\n");
+  }
+}
+
+ProgramExit::ProgramExit() : state_(std::exchange(Thread::Current().may_raise, false)) {}
+ProgramExit::~ProgramExit() { Thread::Current().may_raise = state_; }
+
+}  // namespace vm
