@@ -1,15 +1,13 @@
 #include "css/parser/token_stream.h"
 
-#include <algorithm>
-
 namespace bo {
 
 constinit const Token TokenStream::end_token;
 
-bool equals_ignoring_case(std::string_view text, std::string_view lower) {
-  return std::ranges::equal(text, lower, [](char a, char b) {
-    return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b;
-  });
+void TokenStream::warn(std::string_view message, uint32_t from, uint32_t to) {
+  SourcePosition start = position(from);
+  SourcePosition end = position(to);
+  state_.warnings.push_back({message, start.line, start.column, end.line, end.column});
 }
 
 }  // namespace bo

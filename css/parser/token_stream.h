@@ -13,13 +13,25 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
+#include <utility>
+#include <vector>
 
+#include "css/parser/text.h"
 #include "css/parser/tokenizer.h"
+#include "css/sheet/records.h"
 
 namespace bo {
 
-// `lower` is written in lower case. Only ASCII letters have two cases in CSS.
-bool equals_ignoring_case(std::string_view text, std::string_view lower);
+// Values and selectors are trees; a longer chain of operators or combinators than this is refused,
+// for whoever frees, stores or reads such a tree goes down to its end.
+inline constexpr uint32_t max_tree_depth = 1000;
+
+// What the readers of one text, and of the texts inside it, fill together.
+struct ParseState {
+  StrBufferPtr texts;  // of the sheet or the declarations that are being built
+  std::vector<Warning> warnings = {};
+};
 
 class TokenStream {
  public:
@@ -28,8 +40,8 @@ class TokenStream {
 
   // Begins at the first token in the tokenizer's buffer. `depth` is for text that takes the place
   // of something inside another text, such as the value of a variable.
-  explicit TokenStream(const Tokenizer& tokenizer, uint32_t depth = 0)
-      : tokenizer_(tokenizer), depth_(depth) {
+  TokenStream(const Tokenizer& tokenizer, ParseState& state, uint32_t depth = 0)
+      : tokenizer_(tokenizer), state_(state), positions_(tokenizer.source()), depth_(depth) {
     restart();
   }
   TokenStream(const TokenStream&) = delete;
@@ -37,6 +49,7 @@ class TokenStream {
 
   // Begins again after the tokenizer has filled its buffer anew.
   void restart() {
+    first_offset_ = tokenizer_.start();
     tokens_ = tokenizer_.tokens().data();
     index_ = 0;
     end_ = static_cast<uint32_t>(tokenizer_.tokens().size());
@@ -64,6 +77,8 @@ class TokenStream {
   using Mark = uint32_t;
   Mark save() const { return index_; }
   void restore(Mark mark) { index_ = mark; }
+
+  void skip_rest() { index_ = end_; }
 
   // Runs a reader and puts the stream back if it refuses.
   template <class Read>
@@ -104,6 +119,15 @@ class TokenStream {
     return result;
   }
 
+  // Reads with the end of the range drawn in to `place`. What is left over there is the caller's.
+  template <class Read>
+  auto within(Mark place, Read&& read) {
+    uint32_t outer_end = std::exchange(end_, place);
+    auto result = read();
+    end_ = outer_end;
+    return result;
+  }
+
   // Reads one item or more with commas between them. What follows the last one is left to the
   // caller.
   template <class Read>
@@ -114,11 +138,22 @@ class TokenStream {
     return true;
   }
 
-  // Where the next token of a kind stands on this level; the end if there is none.
-  Mark find(TokenKind kind) const {
+  // Where the next token of one of two kinds stands on this level; the end if there is none.
+  Mark find(TokenKind kind, TokenKind other) const {
     uint32_t index = index_;
-    while (index < end_ && !tokens_[index].is(kind)) index = after(index);
+    while (index < end_ && !tokens_[index].is(kind) && !tokens_[index].is(other)) {
+      index = after(index);
+    }
     return index;
+  }
+  Mark find(TokenKind kind) const { return find(kind, kind); }
+
+  // Where "!important" stands at the end of the range; the end if it doesn't.
+  Mark find_important() const {
+    bool found = end_ - index_ >= 2 && tokens_[end_ - 2].is('!') &&
+                 tokens_[end_ - 1].is(TokenKind::Ident) &&
+                 equals_ignoring_case(tokens_[end_ - 1].text(), "important");
+    return found ? end_ - 2 : end_;
   }
 
   // Why the last reader refused: a text if the user has to know it, and the place in the source.
@@ -130,14 +165,32 @@ class TokenStream {
     error_ = {constant_reason, offset()};
     return std::nullopt;
   }
+  // For readers that answer with a bool.
+  bool refuse() {
+    fail();
+    return false;
+  }
   const Error& error() const { return error_; }
 
-  // The end of the last token taken, in bytes from the start of the source.
-  uint32_t offset() const { return index_ == 0 ? 0 : tokens_[index_ - 1].end; }
+  // Keeps a text with the sheet.
+  StrRef string(std::string_view text) { return StrRef::append_to(state_.texts, text); }
+
+  // Tells the user about a part of the source.
+  void warn(std::string_view message, uint32_t from, uint32_t to);
+
+  // Places in the source, in bytes: the end of the last token taken, the start of the next one, and
+  // the end of the range that is being read, behind the whitespace there.
+  uint32_t offset() const { return index_ == 0 ? first_offset_ : tokens_[index_ - 1].end; }
+  uint32_t next_offset() const { return at_end() ? end_offset() : tokens_[index_].start; }
+  uint32_t end_offset() const {
+    return end_ < tokenizer_.tokens().size() ? tokens_[end_].start : tokenizer_.end();
+  }
   std::string_view source() const { return tokenizer_.source(); }
   std::string_view source(uint32_t from, uint32_t to) const {
     return source().substr(from, to - from);
   }
+  SourcePosition position(uint32_t offset) { return positions_.find(offset); }
+  ParseState& state() { return state_; }
   uint32_t depth() const { return depth_; }
 
  private:
@@ -153,20 +206,20 @@ class TokenStream {
 
   template <class Read>
   auto read_range(uint32_t first, uint32_t last, Read& read) {
-    uint32_t outer_end = end_;
     index_ = first;
-    end_ = last;
-    auto result = read();
-    if (result && index_ != end_) {
+    auto result = within(last, read);
+    if (result && index_ != last) {
       fail();
       result = {};
     }
-    end_ = outer_end;
     return result;
   }
 
   const Tokenizer& tokenizer_;
+  ParseState& state_;
+  PositionFinder positions_;
   const Token* tokens_;
+  uint32_t first_offset_;
   uint32_t index_;
   uint32_t end_;
   uint32_t depth_;

@@ -97,6 +97,7 @@ void Tokenizer::read_all() { read(false); }
 void Tokenizer::read(bool single_item) {
   tokens_.clear();
   unescaped_.clear();
+  start_ = position_;
   while (true) {
     bool space_before = skip_space_and_comments();
     if (position_ == source_.size()) break;
@@ -270,8 +271,10 @@ void Tokenizer::read_url(uint32_t start) {
   uint32_t text_end = position_;
   while (is(at(position_), space)) ++position_;
   if (position_ < source_.size() && source_[position_] != ')') return read_bad_url(start);
-  if (position_ < source_.size()) ++position_;
+  bool terminated = position_ < source_.size();
+  if (terminated) ++position_;
   Token& token = add(TokenKind::Url, start, text_start, text_end);
+  token.unterminated = !terminated;
   if (has_escape) {
     Name name = keep(std::move(unescaped));
     token.text_start = name.text;
@@ -316,15 +319,12 @@ void Tokenizer::read_string() {
     }
   }
   uint32_t text_end = position_;
-  TokenKind kind = TokenKind::String;
-  if (position_ < source_.size()) {
-    if (source_[position_] == quote) {
-      ++position_;
-    } else {
-      kind = TokenKind::BadString;
-    }
-  }
+  bool unterminated = position_ == source_.size();
+  bool closed = at(position_) == quote;
+  if (closed) ++position_;
+  TokenKind kind = closed || unterminated ? TokenKind::String : TokenKind::BadString;
   Token& token = add(kind, start, start + 1, text_end);
+  token.unterminated = unterminated;
   if (has_escape) {
     Name name = keep(std::move(unescaped));
     token.text_start = name.text;

@@ -57,6 +57,7 @@ struct Token {
   TokenKind kind = TokenKind::End;
   bool is_integer = false;  // written without fraction and exponent
   bool space_before = false;
+  bool unterminated = false;  // a String or Url that the end of the text ended
 
   std::string_view text() const { return {text_start, text_length}; }
   bool is(TokenKind wanted) const { return kind == wanted; }
@@ -86,7 +87,9 @@ class Tokenizer {
 
   std::string_view source() const { return source_; }
   const std::vector<Token>& tokens() const { return tokens_; }
-  // Where the text of the current tokens ends: behind the last one, or at the end of the source.
+  // Where the text of the current tokens starts, and where it ends: behind the last one, or at the
+  // end of the source.
+  uint32_t start() const { return start_; }
   uint32_t end() const { return position_; }
 
  private:
@@ -119,6 +122,7 @@ class Tokenizer {
   char at(uint32_t position) const { return position < source_.size() ? source_[position] : '\0'; }
 
   std::string_view source_;
+  uint32_t start_ = 0;
   uint32_t position_ = 0;
   std::vector<Token> tokens_;
   std::vector<uint32_t> open_blocks_;

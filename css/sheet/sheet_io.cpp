@@ -109,6 +109,12 @@ ReadStatus read_body(StoredReader& in, StyleSheetV1& sheet) {
 
 }  // namespace
 
+StyleSheet empty_style_sheet() {
+  StyleSheet sheet(StyleSheet::V1);
+  sheet.get<StyleSheet::V1>().version = StrRef(kStoredVersion);
+  return sheet;
+}
+
 // A pair without a segment of its own.
 void ImportIndexEntry::write(StoredWriter& out) const {
   write_stored(out, path);
@@ -129,7 +135,7 @@ ReadStatus SelectorFragment::read(StoredReader& in) {
 }
 
 OwnedBytes store(const StyleSheet& sheet) {
-  if (!sheet.is(StyleSheet::V1)) return store(StyleSheet(StyleSheet::V1));
+  if (!sheet.is(StyleSheet::V1)) return store(empty_style_sheet());
   const StyleSheetV1& body = sheet.get<StyleSheet::V1>();
   StoredWriter out;
   write_stored(out, body.imports);

@@ -16,6 +16,9 @@ namespace bo {
 // The version of the stored form that this engine writes.
 inline constexpr std::string_view kStoredVersion = "2.1.4";
 
+// A sheet without rules.
+StyleSheet empty_style_sheet();
+
 struct OwnedBytes {
   std::unique_ptr<uint8_t[]> data;
   uint64_t size = 0;

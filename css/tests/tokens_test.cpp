@@ -103,10 +103,11 @@ class TokenStreamTest : public testing::Test {
     stream_.reset();
     tokenizer_.emplace(source);
     tokenizer_->read_all();
-    return stream_.emplace(*tokenizer_);
+    return stream_.emplace(*tokenizer_, state_);
   }
 
  private:
+  ParseState state_;
   std::optional<Tokenizer> tokenizer_;
   std::optional<TokenStream> stream_;
 };

@@ -1,11 +1,14 @@
 #include "engine/display_list/display_list.h"
 
+#include "engine/display_list/bounds.h"
 #include "engine/display_list/release_in_turn.h"
 
 namespace engine {
 
 DisplayList::DisplayList(std::vector<DlOperation> operations)
-    : operations_(std::move(operations)), byte_size_(sizeof(DisplayList)) {
+    : operations_(std::move(operations)),
+      bounds_(DrawnBounds(operations_)),
+      byte_size_(sizeof(DisplayList)) {
   byte_size_ += operations_.size() * sizeof(DlOperation);
   for (const DlOperation& operation : operations_) {
     if (const auto* draw = std::get_if<op::DrawPath>(&operation))
@@ -125,11 +128,6 @@ void DisplayListBuilder::DrawPath(const Path& path, const DlPaint& paint) {
   operations_.emplace_back(op::DrawPath{path, paint});
 }
 
-void DisplayListBuilder::DrawOutline(Path path, DlPaint paint) {
-  paint.style = DlDrawStyle::kStroke;
-  operations_.emplace_back(op::DrawPath{std::move(path), std::move(paint)});
-}
-
 void DisplayListBuilder::DrawLine(Point from, Point to, const DlPaint& paint) {
   DrawPoints(PointMode::kLines, std::array{from, to}, paint);
 }
@@ -138,15 +136,23 @@ void DisplayListBuilder::DrawPoints(PointMode mode, std::span<const Point> point
                                     const DlPaint& paint) {
   Path path;
   DlPaint outline = paint;
+  outline.style = DlDrawStyle::kStroke;
   switch (mode) {
     case PointMode::kPoints:
-      // A line without length is nothing but its two caps.
-      for (const Point point : points) {
-        path.MoveTo(point);
-        path.LineTo(point);
+      if (paint.stroke_cap == DlStrokeCap::kRound) {
+        // A line without length is nothing but its two caps.
+        for (const Point point : points) {
+          path.MoveTo(point);
+          path.LineTo(point);
+        }
+        break;
       }
-      if (outline.stroke_cap == DlStrokeCap::kButt) outline.stroke_cap = DlStrokeCap::kSquare;
-      break;
+      for (const Point point : points) {
+        const float half = paint.stroke_width > 0 ? paint.stroke_width / 2 : 0.5f;
+        path.AddRect(Rect{point.x, point.y, point.x, point.y}.Outset(half, half));
+      }
+      outline.style = DlDrawStyle::kFill;
+      return DrawPath(path, outline);
     case PointMode::kLines:
       for (size_t n = 0; n + 1 < points.size(); n += 2) {
         path.MoveTo(points[n]);
@@ -157,7 +163,7 @@ void DisplayListBuilder::DrawPoints(PointMode mode, std::span<const Point> point
       path.AddPolygon(points, false);
       break;
   }
-  DrawOutline(std::move(path), std::move(outline));
+  DrawPath(path, outline);
 }
 
 void DisplayListBuilder::DrawImage(std::shared_ptr<const DlImage> image, Point at,

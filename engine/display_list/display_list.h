@@ -95,11 +95,14 @@ class DisplayList {
 
   const std::vector<DlOperation>& operations() const { return operations_; }
   bool IsEmpty() const { return operations_.empty(); }
+  // Around everything that is drawn.
+  const Rect& bounds() const { return bounds_; }
   // Memory of the recording, without images, fonts and the lists it draws.
   size_t ByteSize() const { return byte_size_; }
 
  private:
   std::vector<DlOperation> operations_;
+  Rect bounds_;
   size_t byte_size_;
 };
 
@@ -175,8 +178,6 @@ class DisplayListBuilder {
     Matrix matrix;
     Rect clip;
   };
-
-  void DrawOutline(Path path, DlPaint paint);
 
   Rect bounds_;
   std::vector<State> states_;

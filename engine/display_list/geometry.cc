@@ -58,7 +58,7 @@ std::optional<PlaneMatrix> PlaneMatrix::Inverse() const {
   const double scale = 1 / determinant;
   // Beyond these bounds nothing is left of a picture: it covers less than a thousandth of a pixel,
   // or one of its pixels covers everything.
-  if (!(std::abs(determinant) > 1e-12) || !std::isfinite(scale)) return std::nullopt;
+  if (!(std::abs(determinant) > 1e-12 && std::abs(determinant) < 1e18)) return std::nullopt;
   PlaneMatrix inverse{
       (d * i - f * h) * scale, (f * g - b * i) * scale, (e * h - c * i) * scale,
       (a * i - e * g) * scale, (c * f - e * d) * scale, (e * b - a * f) * scale,

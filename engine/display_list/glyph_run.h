@@ -25,6 +25,8 @@ class Typeface {
   // Unique in this process, and never used again for another typeface.
   uint64_t id() const { return id_; }
   std::span<const uint8_t> bytes() const { return bytes_; }
+  // For who needs the bytes longer than the typeface.
+  const std::shared_ptr<const void>& owner() const { return owner_; }
   int face_index() const { return face_index_; }
   const std::vector<Variation>& variations() const { return variations_; }
 
@@ -48,7 +50,7 @@ struct GlyphRun {
   // For weights and styles that the family doesn't have.
   bool embolden = false;
   bool slant = false;
-  std::vector<Glyph> glyphs;
+  std::vector<Glyph> glyphs = {};
 };
 
 }  // namespace engine

@@ -1,0 +1,188 @@
+#include "css/sheet/resource.h"
+
+#include <set>
+
+namespace bo {
+
+std::string_view path_key(std::string_view path) {
+  constexpr std::string_view kExtension = ".ztss";
+  if (path.ends_with(kExtension)) path.remove_suffix(kExtension.size());
+  return path;
+}
+
+StyleSheet load_or_warn(const LentBytes& bytes, Array<Warning>& warnings) {
+  StyleSheet sheet;
+  if (const std::optional<Error> error = load(bytes, sheet)) {
+    warnings = Array<Warning>::of(Warning{
+        "Failed to deserialize bincode formatted style sheet: " + error->message(), 0, 0, 0, 0});
+    return empty_style_sheet();
+  }
+  return sheet;
+}
+
+// --- Import index ---
+
+// Lists what can be reached from a path, imports first. Imports may go in circles and be as deep as
+// there are sheets, so the way back is kept in a list.
+template <class F>
+Array<StrRef> StyleSheetImportIndex::walk(std::string_view path, F&& is_first_visit) const {
+  struct Step {
+    Entries::const_iterator entry;
+    size_t next_import = 0;
+  };
+  std::vector<Step> way;
+  std::vector<StrRef> result;
+  const auto visit = [&](std::string_view path) {
+    auto entry = entries_.find(path);
+    if (entry == entries_.end()) entry = entries_.find(path_key(path));
+    if (entry != entries_.end() && is_first_visit(entry->first)) way.push_back({entry});
+  };
+
+  visit(path_key(path));
+  while (!way.empty()) {
+    Step& step = way.back();
+    const auto& [name, entry] = *step.entry;
+    if (step.next_import < entry.imports.size()) {
+      visit(entry.imports[step.next_import++]);
+    } else {
+      result.push_back(name);
+      way.pop_back();
+    }
+  }
+  return Array<StrRef>::take(result);
+}
+
+Array<StrRef> StyleSheetImportIndex::query_and_mark_dependencies(std::string_view path) {
+  return walk(path, [&](const std::string& name) {
+    return !std::exchange(entries_.find(name)->second.marked, true);
+  });
+}
+
+Array<StrRef> StyleSheetImportIndex::list_dependencies(std::string_view path) const {
+  std::set<std::string_view> visited;
+  return walk(path, [&](const std::string& name) { return visited.insert(name).second; });
+}
+
+void StyleSheetImportIndex::insert(std::string_view path, const Array<StrRef>& imports) {
+  std::string scratch;
+  Entry entry;
+  for (const StrRef& import : imports) {
+    entry.imports.emplace_back(valid_utf8(import.text(), scratch));
+  }
+  entries_.insert_or_assign(std::string(valid_utf8(path, scratch)), std::move(entry));
+}
+
+void StyleSheetImportIndex::merge_bincode(const LentBytes& bytes) {
+  Array<ImportIndexEntry> stored;
+  if (load(bytes, stored)) return;
+  for (const ImportIndexEntry& entry : stored) insert(entry.path.text(), entry.imports);
+}
+
+Array<ImportIndexEntry> StyleSheetImportIndex::entries() const {
+  std::vector<ImportIndexEntry> entries;
+  for (const auto& [path, entry] : entries_) {
+    std::vector<StrRef> imports(entry.imports.begin(), entry.imports.end());
+    entries.push_back({path, Array<StrRef>::take(imports)});
+  }
+  return Array<ImportIndexEntry>::take(entries);
+}
+
+OwnedBytes StyleSheetImportIndex::serialize_bincode() const { return store(entries()); }
+
+// --- Resource ---
+
+void StyleSheetResource::add(std::string_view path, StyleSheet sheet) {
+  sheets_.insert_or_assign(std::string(path_key(path)), std::move(sheet));
+}
+
+Array<Warning> StyleSheetResource::add_bincode(std::string_view path, const LentBytes& bytes) {
+  Array<Warning> warnings;
+  add(path, load_or_warn(bytes, warnings));
+  return warnings;
+}
+
+const StyleSheet* StyleSheetResource::find(std::string_view path) const {
+  const auto sheet = sheets_.find(path_key(path));
+  return sheet == sheets_.end() ? nullptr : &sheet->second;
+}
+
+Array<StrRef> StyleSheetResource::direct_dependencies(std::string_view path) const {
+  const StyleSheet* const sheet = find(path);
+  const StyleSheetV1* const body = sheet ? sheet->get_if<StyleSheet::V1>() : nullptr;
+  return body ? body->imports : Array<StrRef>();
+}
+
+OwnedBytes StyleSheetResource::serialize_bincode(std::string_view path) const {
+  const StyleSheet* const sheet = find(path);
+  return sheet ? store(*sheet) : OwnedBytes();
+}
+
+StyleSheetImportIndex StyleSheetResource::generate_import_indexes() const {
+  StyleSheetImportIndex index;
+  for (const auto& [path, sheet] : sheets_) {
+    const StyleSheetV1* const body = sheet.get_if<StyleSheet::V1>();
+    index.insert(path, body ? body->imports : Array<StrRef>());
+  }
+  return index;
+}
+
+// --- Tag-name prefix ---
+
+namespace {
+
+// Every compound gets the prefix, wherever it stands: the elements that they are matched against
+// all carry it.
+class TagNamePrefixer {
+ public:
+  explicit TagNamePrefixer(std::string_view prefix) : prefix_(prefix) {}
+
+  void add_to(Array<SelectorFragment>& fragments) {
+    for (SelectorFragment& fragment : fragments) {
+      for (SelectorFragment* compound = &fragment; compound; compound = related(*compound)) {
+        add_to(*compound);
+      }
+    }
+  }
+
+ private:
+  static SelectorFragment* related(SelectorFragment& fragment) {
+    return fragment.relation.visit([&](auto position) -> SelectorFragment* {
+      if constexpr (position == 0) {
+        return nullptr;
+      } else {
+        return &*fragment.relation.payload(position);
+      }
+    });
+  }
+
+  void add_to(SelectorFragment& compound) {
+    if (!compound.tag_name.empty()) {
+      name_.assign(prefix_).append(compound.tag_name.text());
+      compound.tag_name = StrRef::append_to(names_, name_);
+    }
+    if (auto* const negated = compound.pseudo_classes.get_if<PseudoClassesType::NotExpr>()) {
+      add_to(*negated);
+    }
+    if (auto* const nth = compound.pseudo_classes.get_if<PseudoClassesType::NthChild>()) {
+      if (nth->of) add_to(**nth->of);
+    }
+  }
+
+  std::string_view prefix_;
+  std::string name_;
+  // The sheet's own texts may lie in bytes that somebody lent.
+  StrBufferPtr names_{new StrBuffer};
+};
+
+}  // namespace
+
+void StyleSheetResource::add_tag_name_prefix(std::string_view path, std::string_view prefix) {
+  const auto sheet = sheets_.find(path_key(path));
+  if (sheet == sheets_.end() || !sheet->second.is(StyleSheet::V1)) return;
+  TagNamePrefixer prefixer(prefix);
+  for (Rule& rule : sheet->second.get<StyleSheet::V1>().rules) {
+    prefixer.add_to(rule.selector.fragments);
+  }
+}
+
+}  // namespace bo
