@@ -11,14 +11,6 @@
 namespace bo {
 namespace {
 
-template <PropertyTag tag, auto read_value>
-bool read_longhand(TokenStream& in, std::vector<Property>& out) {
-  auto value = read_value(in);
-  if (!value) return false;
-  out.emplace_back(as<tag>, std::move(*value));
-  return true;
-}
-
 constexpr auto every_tag = [] {
   std::array<PropertyTag, kPropertyCount> tags{};
   for (size_t i = 0; i < tags.size(); ++i) tags[i] = static_cast<PropertyTag>(i);
@@ -42,10 +34,9 @@ constexpr auto routes = [] {
   std::array<Route, route_count> result{};
   size_t count = 0;
   auto add = [&](const Route& route) { result[count++] = route; };
-#define PROPERTY(tag, css_name, value, stored_id, inherited, initial, ...) \
-  if constexpr (has_own_route(PropertyTag::tag)) {                         \
-    add({css_name, only(PropertyTag::tag),                                 \
-         read_longhand<PropertyTag::tag, grammar::__VA_ARGS__>});          \
+#define PROPERTY(tag, css_name, ...)                                                   \
+  if constexpr (has_own_route(PropertyTag::tag)) {                                     \
+    add({css_name, only(PropertyTag::tag), grammar::read_longhand<PropertyTag::tag>}); \
   }
 #include "css/values/properties.inc"
   for (const grammar::Shorthand& shorthand : grammar::shorthands) {
