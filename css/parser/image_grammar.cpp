@@ -99,10 +99,10 @@ void fill_between(ColorStops& stops, size_t first, size_t last) {
     to = after == stops.end() ? ratio(1) : after->position;
   }
   const float start = *number_of(from);
-  const float step = (*number_of(to) - start) / float(last - first);
+  const float distance = *number_of(to) - start;
   for (size_t i = first + 1; i < last; ++i) {
     stops[i].position = from;
-    *number_of(stops[i].position) = start + step * float(i - first);
+    *number_of(stops[i].position) = start + float(i - first) * distance / float(last - first);
   }
 }
 

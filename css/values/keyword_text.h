@@ -20,6 +20,7 @@ struct CssWord {
 
 constexpr CssWord css_word(std::string_view name) {
   if (name == "NoWrap") name = "nowrap";
+  if (name == "ZIndex") name = "zIndex";
   if (name == "ZtRoot") name = "root";
   if (name == "ZtPreEdit") name = "-ztPreEdit";
   constexpr auto is_upper = [](char c) { return c >= 'A' && c <= 'Z'; };
