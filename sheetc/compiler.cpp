@@ -65,9 +65,9 @@ void AppendHostRules(const Tree& tree, const Node& rules, std::string& out) {
 
 }  // namespace
 
-// Walks over the top-level rules of a file in order, where the caller wants it with those of the
-// imported files in place of their "@import". Imports may be chained over any number of files, so
-// the open files are kept in a list and not on the call stack.
+// Walks over the top-level rules of a file in order. At an "@import", the caller may enter the
+// imported file, whose rules then come next. Imports may be chained over any number of files, so
+// the open ones are kept in a list and not on the call stack.
 class Compiler::RuleWalk {
  public:
   explicit RuleWalk(const File& file) { Enter(file, 0); }
@@ -204,6 +204,7 @@ int Compiler::GetCompiled(const std::string& path, std::string& out) {
     Fail(kTooLarge, path + ": too large with everything that it imports\n");
     return status_;
   }
+  out.reserve(out.size() + root->full_size);
   RuleWalk walk(*root);
   for (RuleWalk::Item item; (item = walk.Next()).rule;) {
     if (item.import) {

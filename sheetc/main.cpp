@@ -79,9 +79,8 @@ struct Options {
   ListOptions list;
 };
 
-// An option is told by its first two letters, and some by the first alone; unknown ones are
-// ignored.
-// "-lc" and "-cp", which the tool still passes, have no effect.
+// An option is told by its first two letters, some by the first alone, and unknown ones are
+// ignored. "-lc" and "-cp", which callers still pass, have no effect.
 Options ParseArguments(const std::vector<std::string>& arguments) {
   Options options;
   bool class_prefix_follows = false;
@@ -200,7 +199,7 @@ bool Summarize(Texts texts, std::vector<std::string> pages, const Options& optio
 
 // Returns false after a message.
 bool Compile(Texts texts, const Options& options, std::string& out) {
-  // Only the summary counts the files in error; the tool reads the line all the same.
+  // Callers expect the second line, though only the summary counts the files in error.
   const auto fail = [](const std::string& errors) {
     Print(stderr, "ERR: " + errors + "\nerror file count: 0\n");
     return false;

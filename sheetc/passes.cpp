@@ -1,17 +1,9 @@
 #include "sheetc/passes.h"
 
-#include <strings.h>
-
-#include <algorithm>
-
 #include "sheetc/rewrite.h"
 
 namespace sheetc {
 namespace {
-
-bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
 
 void SetReplacement(Tree& tree, Node& leaf, std::string_view text) {
   if (text != leaf.SourceText()) leaf.replacement = tree.Keep(text);

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdio>
 #include <utility>
+#include <vector>
 
 namespace sheetc {
 namespace {
@@ -34,12 +35,11 @@ size_t CommentEnd(std::string_view text, size_t start) {
 }
 
 size_t NameEnd(std::string_view text, size_t start) {
-  size_t end = start;
-  while (end < text.size() && text[end] == '-') ++end;
-  const bool is_custom = end - start >= 2;  // "--1" is a name, "-1" is a number
-  if (end == text.size() || !(is_custom ? IsNameByte(text[end]) : IsNameStart(text[end]))) {
-    return start;
-  }
+  const size_t first = text[start] == '-' ? start + 1 : start;
+  if (first == text.size()) return start;
+  const bool is_custom = first > start && text[first] == '-';  // "--1" is a name, "-1" a number
+  if (!is_custom && !IsNameStart(text[first])) return start;
+  size_t end = first;
   while (end < text.size() && IsNameByte(text[end])) end += text[end] == '\\' ? 2 : 1;
   return std::min(end, text.size());
 }
@@ -118,7 +118,7 @@ class ValueRewriter {
   bool RewriteUrl() {
     const size_t argument = position_ + 4;
     const std::string_view start = value_.substr(position_, 4);
-    if (start.size() < 4 || strncasecmp(start.data(), "url(", 4) != 0) return false;
+    if (!EqualsIgnoringCase(start, "url(")) return false;
     const size_t end = ParenthesesEnd(value_, argument);
     if (end == value_.npos) return CopyTo(value_.size());
     in_parentheses_ = false;
@@ -127,7 +127,6 @@ class ValueRewriter {
     out_.text += "url(" + url + "-do-not-use-local-path-";
     out_.text += path_;
     out_.text += '&' + std::to_string(line_) + '&' + std::to_string(column_) + ')';
-    out_.has_local_url = true;
     position_ = end;
     return true;
   }
@@ -215,16 +214,30 @@ void AppendNumber(std::string_view number, std::string& out) {
   out += number;
 }
 
+// Appends the parts between the slashes, without empty ones.
+void SplitBySlash(std::string_view path, std::vector<std::string_view>& parts) {
+  while (!path.empty()) {
+    const std::string_view part = path.substr(0, path.find('/'));
+    if (!part.empty()) parts.push_back(part);
+    path.remove_prefix(std::min(part.size() + 1, path.size()));
+  }
+}
+
 }  // namespace
+
+bool EqualsIgnoringCase(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
 
 std::string AddClassSuffixSlots(std::string_view name) {
   std::string out;
-  for (size_t i = 0; i < name.size(); ++i) {
-    out += name[i];
+  for (size_t point; (point = name.find('.')) != name.npos;) {
+    out += name.substr(0, point + 1);
+    name.remove_prefix(point + 1);
     // The point of a keyframe like 12.5% begins no class.
-    if (name[i] == '.' && i + 1 < name.size() && !IsDigit(name[i + 1])) out += kClassSuffixSlot;
+    if (!name.empty() && !IsDigit(name[0])) out += kClassSuffixSlot;
   }
-  return out;
+  return out += name;
 }
 
 RewrittenValue RewriteValue(std::string_view value, std::string_view path, uint32_t line,
@@ -282,14 +295,6 @@ std::string DictToJsonString(const std::map<std::string, std::string>& dict) {
     out += '"' + EscapeToJsonString(key) + "\":\"" + EscapeToJsonString(value) + '"';
   }
   return out + '}';
-}
-
-void SplitBySlash(std::string_view path, std::vector<std::string_view>& parts) {
-  while (!path.empty()) {
-    const std::string_view part = path.substr(0, path.find('/'));
-    if (!part.empty()) parts.push_back(part);
-    path.remove_prefix(std::min(part.size() + 1, path.size()));
-  }
 }
 
 std::string PathCombine(std::string_view base, std::string_view relative) {

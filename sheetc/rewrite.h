@@ -7,9 +7,10 @@
 #include <map>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace sheetc {
+
+bool EqualsIgnoringCase(std::string_view a, std::string_view b);  // of ASCII letters
 
 // Compiled text holds slots for what only the page knows: the suffix that keeps the classes of a
 // component apart, and the width of the screen.
@@ -22,8 +23,7 @@ std::string AddClassSuffixSlots(std::string_view name);
 
 struct RewrittenValue {
   std::string text;
-  bool has_rpx = false;        // a length was put into a slot
-  bool has_local_url = false;  // a url was marked
+  bool has_rpx = false;  // a length was put into a slot
 };
 
 // Puts the rpx lengths of a declaration value into slots. A url of a local file can't be loaded by
@@ -44,7 +44,5 @@ std::string DictToJsonString(const std::map<std::string, std::string>& dict);
 
 // The path that `relative` names when the file `base` refers to it. A leading "/" stays.
 std::string PathCombine(std::string_view base, std::string_view relative);
-// Appends the parts between the slashes, without empty ones.
-void SplitBySlash(std::string_view path, std::vector<std::string_view>& parts);
 
 }  // namespace sheetc

@@ -108,7 +108,7 @@ int Tree::Parse(std::string& error) {
           error = MessageAt(path_, *token, Quoted("unexpected token", token->text));
           return kSyntaxError;
         }
-        expected.insert(expected.end(), production->begin(), production->end());
+        for (const Symbol next : *production) expected.push_back(next);
         break;
       }
       case Symbol::kToken:

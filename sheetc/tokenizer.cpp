@@ -1,9 +1,9 @@
 #include "sheetc/tokenizer.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <array>
+
+#include "sheetc/rewrite.h"
 
 namespace sheetc {
 namespace {
@@ -51,10 +51,12 @@ constexpr Transition kReadAgain = 1 << 18;       // the next state reads this by
 constexpr Transition kSkip = 1 << 19;            // no token holds this byte
 constexpr Transition kTrim = 1 << 20;            // the token loses the blanks around it
 constexpr Transition kMayEndSlotWord = 1 << 21;  // the last letter of "url" or "rpx"
-constexpr Transition kUnexpected = 1 << 22;
+constexpr Transition kEndsLine = 1 << 22;
+constexpr Transition kUnexpected = 1 << 23;
 
 constexpr State NextState(Transition transition) { return State(transition & 0xff); }
 constexpr Kind TokenKind(Transition transition) { return Kind(transition >> 8 & 0xff); }
+constexpr bool OnlyMovesOn(Transition transition) { return transition <= 0xff; }
 
 constexpr Transition Skip(State next) { return next | kSkip; }
 constexpr Transition ReadAgain(State next) { return next | kReadAgain; }
@@ -179,6 +181,10 @@ constexpr TransitionTable BuildTransitions() {
   on(kParentheses, "lx", kParentheses | kMayEndSlotWord);
   quoted_in_value(kParentheses, "\"", kParenthesesDoubleQuoted, kParenthesesDoubleQuotedEscape);
   quoted_in_value(kParentheses, "'", kParenthesesSingleQuoted, kParenthesesSingleQuotedEscape);
+
+  for (auto& transitions : table) {
+    if (!(transitions['\n'] & kReadAgain)) transitions['\n'] |= kEndsLine;
+  }
   return table;
 }
 
@@ -193,10 +199,7 @@ constexpr Kind kKeywords[] = {"@import"_kind,         "@charset"_kind,          
 Kind KeywordOrName(std::string_view text) {
   if (text[0] != '@' && (text[0] | 0x20) != 'n') return "$NAME"_kind;
   for (const Kind keyword : kKeywords) {
-    const std::string_view name = NameOf(keyword);
-    if (name.size() == text.size() && strncasecmp(name.data(), text.data(), name.size()) == 0) {
-      return keyword;
-    }
+    if (EqualsIgnoringCase(text, NameOf(keyword))) return keyword;
   }
   return "$NAME"_kind;
 }
@@ -223,81 +226,115 @@ void Trim(Token& token) {
   while (text.size() > 1 && IsTrimmed(text.back())) text.remove_suffix(1);
 }
 
-std::string UnexpectedByte(std::string_view path, std::string_view text, size_t position,
-                           size_t line, size_t column) {
-  const char byte = position < text.size() ? text[position] : '\0';
-  std::string message(path);
-  message += '(' + std::to_string(line) + ':' + std::to_string(column) + "): unexpected `";
-  message += byte;
-  message += "` at pos " + std::to_string(position + 1);
-  if (position == 0 && (byte == '\xfe' || byte == '\xff')) {
-    message += " (shoud you check if there's any BOM at the begin of file)";
+class Tokenizer {
+ public:
+  Tokenizer(std::string_view text, std::string_view path, std::vector<Token>& tokens)
+      : text_(text), path_(path), tokens_(tokens) {}
+
+  bool Run(std::string& error) {
+    while (true) {
+      const Transition transition = MoveOn();
+      if (position_ + steps_back_ >= kMaxSteps) {
+        error = "something must be wrong";
+        return false;
+      }
+      if (transition & kUnexpected) {
+        error = UnexpectedByte();
+        return false;
+      }
+      state_ = NextState(transition);
+      if (transition & kMayEndSlotWord) FindSlotWord();
+      if (transition & (kEndsBefore | kEndsWith)) EndToken(transition);
+      if (transition & kReadAgain) {
+        ++steps_back_;
+        continue;
+      }
+      if (transition & kEndsLine) {
+        ++line_;
+        line_start_ = position_ + 1;
+      }
+      if (transition & kSkip) StartTokenAt(position_ + 1);
+      if (position_ >= text_.size()) return true;
+      ++position_;
+    }
   }
-  return message;
-}
+
+ private:
+  // Goes to the next byte that does more than change the state, or to the end.
+  Transition MoveOn() {
+    State state = state_;
+    size_t position = position_;
+    Transition transition = 0;
+    for (; position < text_.size(); ++position) {
+      transition = kTransitions[state][uint8_t(text_[position])];
+      if (!OnlyMovesOn(transition)) break;
+      state = NextState(transition);
+    }
+    state_ = state;
+    position_ = position;
+    return position < text_.size() ? transition : kTransitions[state][kEndOfText];
+  }
+
+  void FindSlotWord() {
+    const std::string_view word = text_.substr(0, position_ + 1);
+    has_slot_word_ |= word.ends_with("url") || word.ends_with("rpx");
+  }
+
+  void StartTokenAt(size_t position) {
+    token_.position = uint32_t(position);
+    token_.line = line_;
+    token_.column = uint32_t(position - line_start_ + 1);
+  }
+
+  void EndToken(Transition transition) {
+    const size_t end = transition & kEndsWith ? position_ + 1 : position_;
+    if (end > token_.position) {
+      token_.text = text_.substr(token_.position, end - token_.position);
+      token_.kind = has_slot_word_ ? "$ESV"_kind : TokenKind(transition);
+      if (transition & kTrim) Trim(token_);
+      if (token_.kind == "$NAME"_kind) {
+        token_.kind = KeywordOrName(token_.text);
+        if (token_.kind != "$NAME"_kind) token_.text = NameOf(token_.kind);
+        if (HasPrelude(token_.kind)) state_ = kPrelude;
+      }
+      tokens_.push_back(token_);
+    }
+    has_slot_word_ = false;
+    StartTokenAt(end);
+  }
+
+  std::string UnexpectedByte() const {
+    const char byte = position_ < text_.size() ? text_[position_] : '\0';
+    std::string message(path_);
+    message += '(' + std::to_string(line_) + ':' + std::to_string(position_ - line_start_ + 1);
+    message += "): unexpected `";
+    message += byte;
+    message += "` at pos " + std::to_string(position_ + 1);
+    if (position_ == 0 && (byte == '\xfe' || byte == '\xff')) {
+      message += " (shoud you check if there's any BOM at the begin of file)";
+    }
+    return message;
+  }
+
+  const std::string_view text_;
+  const std::string_view path_;
+  std::vector<Token>& tokens_;
+  State state_ = kRules;
+  size_t position_ = 0;
+  size_t steps_back_ = 0;
+  uint32_t line_ = 1;
+  size_t line_start_ = 0;
+  Token token_{{}, {}, 0, 1, 1};  // the one being read; its text and kind are set at its end
+  bool has_slot_word_ = false;
+};
 
 }  // namespace
 
 bool GetTokens(std::string_view text, std::string_view path, std::vector<Token>& tokens,
                std::string& error) {
-  tokens.reserve(std::min(text.size(), kMaxSteps) / 7 + 1);
-  State state = kRules;
-  size_t steps_back = 0;
-  uint32_t line = 1;
-  size_t line_start = 0;
-  Token token{{}, {}, 0, 1, 1};  // the one being read; its text and kind are set at its end
-  bool has_slot_word = false;
-  const auto start_token_at = [&](size_t position) {
-    token.position = uint32_t(position);
-    token.line = line;
-    token.column = uint32_t(position - line_start + 1);
-  };
-
-  for (size_t position = 0;;) {
-    if (position + steps_back == kMaxSteps) {
-      error = "something must be wrong";
-      return false;
-    }
-    const size_t input = position < text.size() ? uint8_t(text[position]) : kEndOfText;
-    const Transition transition = kTransitions[state][input];
-    if (transition & kUnexpected) {
-      error = UnexpectedByte(path, text, position, line, position - line_start + 1);
-      return false;
-    }
-    state = NextState(transition);
-
-    if (transition & kMayEndSlotWord && position >= 2) {
-      const std::string_view word = text.substr(position - 2, 3);
-      has_slot_word |= word == "url" || word == "rpx";
-    }
-    if (transition & (kEndsBefore | kEndsWith)) {
-      const size_t end = transition & kEndsWith ? position + 1 : position;
-      if (end > token.position) {
-        token.text = text.substr(token.position, end - token.position);
-        token.kind = has_slot_word ? "$ESV"_kind : TokenKind(transition);
-        if (transition & kTrim) Trim(token);
-        if (token.kind == "$NAME"_kind) {
-          token.kind = KeywordOrName(token.text);
-          if (token.kind != "$NAME"_kind) token.text = NameOf(token.kind);
-          if (HasPrelude(token.kind)) state = kPrelude;
-        }
-        tokens.push_back(token);
-      }
-      has_slot_word = false;
-      start_token_at(end);
-    }
-    if (transition & kReadAgain) {
-      ++steps_back;
-      continue;
-    }
-    if (input == '\n') {
-      ++line;
-      line_start = position + 1;
-    }
-    if (transition & kSkip) start_token_at(position + 1);
-    if (position >= text.size()) return true;
-    ++position;
-  }
+  // Dense text has a token for every four bytes.
+  tokens.reserve(std::min(text.size(), kMaxSteps) / 4 + 1);
+  return Tokenizer(text, path, tokens).Run(error);
 }
 
 }  // namespace sheetc

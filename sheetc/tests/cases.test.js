@@ -33,7 +33,7 @@ function inFolder(files, use) {
 }
 
 function run(folder, args, options = {}) {
-  const result = spawnSync(program, args, { cwd: folder, maxBuffer: 1 << 28, ...options });
+  const result = spawnSync(program, args, { argv0: 'sheetc', cwd: folder, maxBuffer: 1 << 28, ...options });
   assert.equal(result.signal, null, `ended by ${result.signal}: ${result.stderr}`);
   return { ...result, stdout: result.stdout?.toString(), stderr: result.stderr?.toString() };
 }
@@ -145,6 +145,10 @@ test('the source may come from standard input or the command line', () => inFold
   const piped = run(folder, ['-s', sheet, './q.ztss'], { input: "@import 'q';\nb{\n" });
   assert.equal(piped.stderr, `ERR: ${sheet}(3:1): unexpected \`\0\` at pos 17\n\nerror file count: 0\n`);
   assert.equal(run(folder, ['-s', sheet, './q.ztss'], { input: "@import 'q';" }).stdout, '.%%HERESUFFIX%%q{}\n');
+  const input = fs.openSync(path.join(folder, 'q.ztss'));
+  const unsafe = run(folder, ['-s', sheet, '-o', 'q.ztss'], { stdio: [input, 'pipe', 'pipe'] });
+  assert.equal(unsafe.stderr, 'cannot write q.ztss: it is also an input\n');
+  fs.closeSync(input);
   assert.equal(run(folder, ['-sd', '.a { top: 1rpx }', './q.ztss']).stdout, '.%%HERESUFFIX%%a { top: %%?1rpx?%% }\n');
 }));
 
@@ -182,4 +186,14 @@ test('sheets that no one writes by hand end in a message', () => {
     assert.equal(run(folder, [sheet]).status, 0));
   inFolder(doubling, (folder) =>
     assert.equal(run(folder, ['-pc', '1', ...Object.keys(doubling)]).status, 0));
+});
+
+test('the time grows with the length of a sheet and not faster', () => {
+  const values = ['-', '+', '.', 'url(', '%%?', '1', '"\\"" ', '/*/'];
+  const texts = [`${'.'.repeat(3e6)}{}`, ...values.map((value) =>
+    `a{b:${value.repeat(3e6 / value.length)} 1rpx */)}`)];
+  for (const text of texts) {
+    inFolder({ [sheet]: text }, (folder) =>
+      assert.equal(run(folder, ['-js', sheet], { timeout: 30000 }).status, 0, text.slice(0, 10)));
+  }
 });
