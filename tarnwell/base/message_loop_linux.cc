@@ -7,7 +7,6 @@ namespace tarnwell::base {
 
 void MessageLoopLinux::WakeUp(TimePoint time) {
   std::lock_guard lock(mutex_);
-  if (time == wake_up_time_) return;
   wake_up_time_ = time;
   condition_.notify_one();
 }

@@ -1,7 +1,6 @@
 #include "tarnwell/base/message_loop_task_queues.h"
 
 #include <algorithm>
-#include <tuple>
 #include <utility>
 
 #include "tarnwell/base/logging.h"
@@ -38,9 +37,11 @@ void MessageLoopTaskQueues::PushTask(TaskQueueId queue_id, Closure task, TimePoi
   std::lock_guard lock(mutex_);
   TaskQueueEntry& entry = Entry(queue_id);
   if (entry.closed) return;
-  entry.pending.push_back({next_sequence_++, std::move(task), target_time});
-  std::ranges::push_heap(entry.pending, RunsLater);
-  if (entry.wakeable) entry.wakeable->WakeUp(entry.pending.front().target_time);
+  const uint64_t sequence = next_sequence_++;
+  entry.pending.push_back({sequence, std::move(task), target_time});
+  std::ranges::push_heap(entry.pending, RunsLater());
+  const bool is_first = entry.pending.front().sequence == sequence;
+  if (entry.wakeable && is_first) entry.wakeable->WakeUp(target_time);
 }
 
 std::vector<Closure> MessageLoopTaskQueues::TakeDueTasks(TaskQueueId queue_id) {
@@ -51,7 +52,7 @@ std::vector<Closure> MessageLoopTaskQueues::TakeDueTasks(TaskQueueId queue_id) {
 
   const TimePoint now = TimePoint::Now();
   while (!entry.pending.empty() && entry.pending.front().target_time <= now) {
-    std::ranges::pop_heap(entry.pending, RunsLater);
+    std::ranges::pop_heap(entry.pending, RunsLater());
     due.push_back(std::move(entry.pending.back().task));
     entry.pending.pop_back();
   }
@@ -76,10 +77,6 @@ void MessageLoopTaskQueues::DropPendingTasks(TaskQueueId queue_id) {
   std::vector<DelayedTask> dropped;
   std::lock_guard lock(mutex_);
   std::swap(Entry(queue_id).pending, dropped);
-}
-
-bool MessageLoopTaskQueues::RunsLater(const DelayedTask& a, const DelayedTask& b) {
-  return std::tie(a.target_time, a.sequence) > std::tie(b.target_time, b.sequence);
 }
 
 MessageLoopTaskQueues::TaskQueueEntry& MessageLoopTaskQueues::Entry(TaskQueueId queue_id) {

@@ -53,13 +53,18 @@ class MessageLoopTaskQueues {
     Closure task;
     TimePoint target_time;
   };
+  struct RunsLater {
+    bool operator()(const DelayedTask& a, const DelayedTask& b) const {
+      if (a.target_time != b.target_time) return a.target_time > b.target_time;
+      return a.sequence > b.sequence;
+    }
+  };
   struct TaskQueueEntry {
     Wakeable* wakeable = nullptr;
     bool closed = false;
     std::vector<DelayedTask> pending;  // A heap with the earliest task in front.
   };
 
-  static bool RunsLater(const DelayedTask& a, const DelayedTask& b);
   TaskQueueEntry& Entry(TaskQueueId queue_id);
 
   std::mutex mutex_;

@@ -70,6 +70,7 @@ TEST(TaskRunner, KnowsItsThread) {
 
 TEST(Thread, JoinRunsWhatIsDueAndDropsTheRest) {
   struct DiesOn {
+    explicit DiesOn(std::thread::id* thread) : thread(thread) {}
     ~DiesOn() { *thread = std::this_thread::get_id(); }
     std::thread::id* thread;
   };

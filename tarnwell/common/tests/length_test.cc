@@ -185,7 +185,8 @@ TEST(Length, HandleLivesAsLongAsItsLengths) {
   const int32_t handle = handle_of(first);
   EXPECT_NE(handle, 0);
   std::vector<Length> copies(3, first);
-  first = first;
+  const Length& itself = first;
+  first = itself;
   first = Length::Fixed(1);
   copies.erase(copies.begin());
   copies.pop_back();
