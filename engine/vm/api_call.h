@@ -39,7 +39,7 @@ class ApiCall {
   Value Get(Dart_Handle handle, const char* argument) const {
     if (!handle) Refuse(argument, "non-null");
     const Value value = ValueOf(handle);
-    if (IsErrorObject(value)) throw ProgramError(value);
+    if (IsErrorObject(value)) Raise(value);
     return value;
   }
   Value Get(Dart_PersistentHandle handle, const char* argument) const {

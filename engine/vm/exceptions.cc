@@ -98,16 +98,16 @@ Value ProgramError::exception() const {
 
 const char* ProgramError::what() const noexcept { return state_->text.c_str(); }
 
-void Throw(Value exception) {
-  throw ProgramError(NewUnhandledException(CurrentIsolate("Throw"), exception));
-}
+void Raise(Value error) { throw ProgramError(error); }
+
+void Throw(Value exception) { Raise(NewUnhandledException(CurrentIsolate("Throw"), exception)); }
 
 void ThrowError(std::string_view message) {
   Throw(NewMessageError<Error>(CurrentIsolate("ThrowError").group, message));
 }
 
 void RaiseApiError(const std::string& message) {
-  throw ProgramError(NewMessageError<ApiError>(CurrentIsolate("RaiseApiError").group, message));
+  Raise(NewMessageError<ApiError>(CurrentIsolate("RaiseApiError").group, message));
 }
 
 Value CaughtError(Isolate& isolate) {

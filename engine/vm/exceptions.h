@@ -14,6 +14,8 @@ template <typename T>
 Value NewMessageError(IsolateGroup& group, std::string_view message);
 Value NewUnhandledException(const Isolate& isolate, Value exception);
 
+// Every error sets out here: delivers an error object to whoever catches it.
+[[noreturn]] void Raise(Value error);
 // A misuse of the machine, as opposed to an exception that a program would catch.
 [[noreturn]] void RaiseApiError(const std::string& message);
 

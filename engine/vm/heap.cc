@@ -127,7 +127,7 @@ void Heap::OpenPage(size_t index) {
 
 HeapObject* Heap::AllocateLarge(size_t bytes) {
   if (bytes > kLargestObject) throw std::bad_alloc();
-  LargeObject& large = large_objects_.emplace_back(NewMemory(bytes), bytes);
+  LargeObject& large = large_objects_.emplace_back(LargeObject{NewMemory(bytes), bytes});
   used_ += bytes;
   capacity_ += bytes;
   allocated_since_collection_ += bytes;

@@ -14,6 +14,7 @@ namespace {
 // Program code stops this far above the end of the stack; errors and handlers need room too.
 constexpr size_t kStackReserve = 256 * 1024;
 
+std::atomic<bool> is_initialized = false;
 std::atomic<void (*)()> thread_start_hook = nullptr;
 
 // Which isolates exist, so that entering one that is gone ends in a message.
@@ -68,7 +69,13 @@ Thread& Thread::Current() {
   return *current;
 }
 
-void SetThreadStartHook(void (*hook)()) { thread_start_hook = hook; }
+bool InitializeProcess(void (*thread_start)()) {
+  if (is_initialized.exchange(true)) return false;
+  thread_start_hook = thread_start;
+  return true;
+}
+
+bool IsProcessInitialized() { return is_initialized; }
 
 Isolate& CurrentIsolate(const char* caller) {
   Isolate* isolate = Thread::Current().isolate;

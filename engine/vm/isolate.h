@@ -35,8 +35,10 @@ struct Thread {
   bool started = false;       // has been in an isolate before
 };
 
-// Called on each thread before it enters an isolate for the first time.
-void SetThreadStartHook(void (*hook)());
+// Once, before the first isolate; false when it isn't the first time. `thread_start`, or null, is
+// called on each thread before it enters an isolate for the first time.
+bool InitializeProcess(void (*thread_start)());
+bool IsProcessInitialized();
 
 // Ends the process with a message that names `caller` when the thread has no isolate.
 Isolate& CurrentIsolate(const char* caller);

@@ -132,9 +132,10 @@ char* CopyForCaller(const std::string& text) { return strdup(text.c_str()); }
 Dart_Isolate Dart_CreateIsolateGroup(const char* name, const vm::ProgramImage* image,
                                      void* group_data, void* isolate_data, char** error) {
   Thread& thread = Thread::Current();
-  const char* const problem = thread.isolate ? "The thread already has a current isolate."
-                              : !image       ? "There is no program image."
-                                             : nullptr;
+  const char* const problem = !IsProcessInitialized() ? "Dart_Initialize hasn't been called."
+                              : thread.isolate        ? "The thread already has a current isolate."
+                              : !image                ? "There is no program image."
+                                                      : nullptr;
   if (problem) {
     if (error) *error = CopyForCaller(problem);
     return nullptr;
@@ -358,11 +359,17 @@ Dart_Handle Dart_SetNativeResolver(Dart_Handle library, Dart_NativeResolver reso
 // ---- The process ----------------------------------------------------------------------------
 
 char* Dart_SetVMFlags(int count, const char* const* flags) {
-  const std::string problem = SetFlags({flags, flags + count});
+  const std::string problem = IsProcessInitialized()
+                                  ? "Flags can't be changed after Dart_Initialize."
+                                  : SetFlags({flags, flags + count});
   return problem.empty() ? nullptr : CopyForCaller(problem);
 }
 
-void Dart_SetThreadStartHook(void (*hook)()) { SetThreadStartHook(hook); }
+char* Dart_Initialize(void (*thread_start)()) {
+  return InitializeProcess(thread_start) ? nullptr
+                                         : CopyForCaller("Dart_Initialize was called before.");
+}
+
 void Dart_SetLogHandler(Dart_LogHandler handler) { SetLogHandler(handler); }
 
 void Dart_CollectGarbage() { CurrentIsolate(__func__).group.Collect(Thread::Current()); }

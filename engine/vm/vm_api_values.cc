@@ -410,7 +410,7 @@ Dart_Handle Dart_PropagateError(Dart_Handle error) {
     return Answer(call, [](const ApiCall& call) -> Value { call.Refuse("error", "an error"); });
   }
   if (!Thread::Current().may_raise) return CantRaise(call);
-  throw ProgramError(value);
+  Raise(value);
 }
 
 Dart_Handle Dart_ThrowException(Dart_Handle exception) {

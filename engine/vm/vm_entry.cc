@@ -85,7 +85,7 @@ Value Call(Thread& thread, Function& called, std::span<const Value> arguments) {
   const Frame frame(*thread.isolate, function, arguments);
   CheckStack(thread, group);
   const Value result = Run(frame);
-  if (IsErrorObject(result)) throw ProgramError(result);
+  if (IsErrorObject(result)) Raise(result);
   return result;
 }
 

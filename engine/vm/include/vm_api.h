@@ -254,12 +254,13 @@ VM_API Dart_Handle Dart_SetNativeResolver(Dart_Handle library, Dart_NativeResolv
 
 // "--stress_collections" collects at every point where a collection is allowed and overwrites what
 // is freed. An unknown flag is an error unless "--ignore-unrecognized-flags" is among them. Returns
-// null, or a text to free(). Call it before the first isolate is created. [any thread]
+// null, or a text to free(). [any thread]
 VM_API char* Dart_SetVMFlags(int count, const char* const* flags);
 
-// Called once on every thread that enters an isolate, before its first one. Null removes it.
-// [any thread]
-VM_API void Dart_SetThreadStartHook(void (*hook)());
+// Once in the process, behind the flags and before the first isolate. `thread_start`, if given, is
+// called on every thread that enters an isolate, before its first one. Returns null, or a text to
+// free(). [any thread]
+VM_API char* Dart_Initialize(void (*thread_start)());
 
 // Gets every text that the machine would print: stream 0 is standard output, 1 standard error.
 // Null prints again. [any thread]

@@ -107,6 +107,28 @@ TEST_F(HeapTest, DepthCostsNoStack) {
   EXPECT_LT(Dart_GetCurrentIsolateUsedMemory(), used + 10000);
 }
 
+TEST_F(HeapTest, ObjectsOfEverySizeKeepTheirContent) {
+  const auto content = [](int i) { return std::string(i < 10000 ? i : i * 50, 'a' + i % 26); };
+  std::map<int, Dart_PersistentHandle> strings;
+  for (int i = 0; i < 10100; i += i < 1100 ? 1 : 37) {
+    Dart_EnterScope();
+    strings[i] = Dart_NewPersistentHandle(String(content(i).c_str()));
+    Dart_ExitScope();
+  }
+  for (int divisor : {2, 3}) {
+    std::erase_if(strings, [&](const auto& entry) {
+      if (entry.first % divisor) return false;
+      Dart_DeletePersistentHandle(entry.second);
+      return true;
+    });
+    Dart_CollectGarbage();
+    for (int i = 0; i < 3000; ++i) String("takes the place of what is gone");
+    for (const auto& [i, handle] : strings) {
+      ASSERT_EQ(content(i), Text(Dart_HandleFromPersistent(handle))) << i;
+    }
+  }
+}
+
 TEST_F(HeapTest, GarbageIsCollectedWithoutBeingAskedFor) {
   int peer;
   for (int i = 0; i < 20; ++i) {

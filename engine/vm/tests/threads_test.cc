@@ -1,4 +1,3 @@
-#include <atomic>
 #include <thread>
 
 #include "engine/vm/tests/vm_fixture.h"
@@ -33,8 +32,7 @@ TEST_F(ThreadsTest, GroupsRunSideBySide) {
 
 TEST_F(ThreadsTest, IsolatesOfAGroupTakeTurns) {
   const Dart_Isolate second = Dart_CreateIsolateInGroup("second", nullptr);
-  static std::atomic<int> hooks = 0;
-  Dart_SetThreadStartHook([] { ++hooks; });
+  const int started_before = threads_started;
   std::thread other([&] {
     for (int i = 0; i < 3; ++i) {
       Dart_EnterIsolate(second);
@@ -52,8 +50,7 @@ TEST_F(ThreadsTest, IsolatesOfAGroupTakeTurns) {
   Dart_ExitIsolate();
   other.join();
   Dart_EnterIsolate(first);
-  Dart_SetThreadStartHook(nullptr);
-  EXPECT_EQ(1, hooks);
+  EXPECT_EQ(started_before + 1, threads_started);
 }
 
 }  // namespace

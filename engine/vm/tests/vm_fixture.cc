@@ -7,6 +7,7 @@ const vm::ProgramImage* TestImage() {
     if (const char* flag = std::getenv("VM_TEST_FLAGS")) {
       EXPECT_EQ(nullptr, Dart_SetVMFlags(1, &flag));
     }
+    EXPECT_EQ(nullptr, Dart_Initialize([] { ++threads_started; }));
     char* error = nullptr;
     const vm::ProgramImage* image = Dart_OpenProgramImage(TEST_PROGRAM, &error);
     EXPECT_TRUE(image) << error;

@@ -14,6 +14,8 @@
 // Opened once in the process, with the flags from the environment variable VM_TEST_FLAGS.
 const vm::ProgramImage* TestImage();
 
+inline std::atomic<int> threads_started = 0;
+
 class VmTest : public testing::Test {
  protected:
   void SetUp() override;
