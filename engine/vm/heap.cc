@@ -211,9 +211,16 @@ bool Heap::SweepPage(Page& page, Cells& cells, Orphans& orphans) {
       }
       if (NativeObject* owned = OwnedObject(object)) orphans.emplace_back(owned);
       object->class_id = kFreeCell;
+      if (flags.stress_collections) {
+        // Stays out of use until the next collection, so that whoever still reads it notices.
+        Forbid(cell + sizeof(HeapObject), cell + page.cell_size);
+        in_use = true;
+        continue;
+      }
       Forbid(cell + sizeof(FreeCell), cell + page.cell_size);
     }
     FreeCell* free = static_cast<FreeCell*>(object);
+    ASAN_UNPOISON_MEMORY_REGION(free, sizeof(FreeCell));
     free->next = cells.free;
     cells.free = free;
   }

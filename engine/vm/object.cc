@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "engine/vm/base.h"
 #include "engine/vm/lib/list.h"
 #include "engine/vm/lib/string.h"
 
@@ -48,6 +49,7 @@ std::string ToText(Value value, const ClassTable& classes, int list_depth) {
   if (auto* klass = As<Class>(value)) return "Class '" + NameOf(klass->name) + "'";
   if (auto* library = As<Library>(value)) return "Library '" + NameOf(library->url) + "'";
   if (auto* function = As<Function>(value)) return "Function '" + QualifiedName(*function) + "'";
+  if (ClassIdOf(value) == kFreeCell) Fatal("A value was used after it had been collected.");
   return "Instance of '" + NameOf(classes[ClassIdOf(value)]->name) + "'";
 }
 
