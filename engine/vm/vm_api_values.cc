@@ -50,10 +50,6 @@ bool Dart_IsString(Dart_Handle object) { return Test(__func__, object, kIs<Strin
 bool Dart_IsList(Dart_Handle object) { return Test(__func__, object, IsList); }
 bool Dart_IsClosure(Dart_Handle object) { return Test(__func__, object, kIs<Closure>); }
 bool Dart_IsTypedData(Dart_Handle object) { return Test(__func__, object, kIs<TypedData>); }
-bool Dart_IdentityEquals(Dart_Handle left, Dart_Handle right) {
-  const ApiCall call(__func__);
-  return ValueOf(left) == ValueOf(right);
-}
 
 Dart_Handle Dart_BooleanValue(Dart_Handle boolean, bool* value) {
   return Answer(ApiCall(__func__), [&](const ApiCall& call) {

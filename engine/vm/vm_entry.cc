@@ -39,8 +39,8 @@ void CheckArgumentCount(const Function& function, size_t count) {
   if (count == function.parameter_count + receivers) [[likely]]
     return;
   if (count < receivers) ThrowError(QualifiedName(function) + " was called without a receiver.");
-  ThrowError(QualifiedName(function) + " takes " + std::to_string(function.parameter_count) +
-             " arguments, not " + std::to_string(count - receivers) + ".");
+  ThrowError(QualifiedName(function) + " was called with " + std::to_string(count - receivers) +
+             " arguments, but takes " + std::to_string(function.parameter_count) + ".");
 }
 
 // Where a collection may happen in running code.

@@ -83,7 +83,6 @@ VM_API bool Dart_IsString(Dart_Handle object);
 VM_API bool Dart_IsList(Dart_Handle object);
 VM_API bool Dart_IsClosure(Dart_Handle object);
 VM_API bool Dart_IsTypedData(Dart_Handle object);
-VM_API bool Dart_IdentityEquals(Dart_Handle left, Dart_Handle right);
 
 VM_API Dart_Handle Dart_BooleanValue(Dart_Handle boolean, bool* value);
 

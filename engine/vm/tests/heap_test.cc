@@ -139,6 +139,34 @@ TEST_F(HeapTest, GarbageIsCollectedWithoutBeingAskedFor) {
   EXPECT_GE(finalized[&peer], 10);
 }
 
+TEST_F(HeapTest, IdleTimeIsUsedWhenItSuffices) {
+  int peer;
+  Dart_EnterScope();
+  Dart_NewFinalizableHandle(String("picture"), &peer, 8 << 20, Finalize);
+  Dart_ExitScope();
+  Dart_NotifyIdle(0);
+  EXPECT_EQ(vm::flags.stress_collections ? 1 : 0, finalized[&peer]);
+  Dart_NotifyIdle(Dart_TimelineGetMicros() + 1000000);
+  EXPECT_EQ(1, finalized[&peer]);
+}
+
+TEST_F(HeapTest, LatencyModeCollectsLater) {
+  const auto collected_after = [](intptr_t megabytes) {
+    int peer;
+    Dart_CollectGarbage();
+    Dart_EnterScope();
+    Dart_NewFinalizableHandle(String("picture"), &peer, megabytes << 20, Finalize);
+    Dart_ExitScope();
+    String("where a collection may happen");
+    return finalized.erase(&peer) == 1;
+  };
+  EXPECT_TRUE(collected_after(33));
+  EXPECT_EQ(kDartPerformanceDefault, Dart_SetPerformanceMode(kDartPerformanceLatency));
+  EXPECT_EQ(vm::flags.stress_collections, collected_after(33));
+  EXPECT_TRUE(collected_after(65));
+  EXPECT_EQ(kDartPerformanceLatency, Dart_SetPerformanceMode(kDartPerformanceDefault));
+}
+
 TEST_F(HeapTest, ShutdownRunsWhatHasNotRun) {
   int dead, alive, deleted;
   Dart_EnterScope();

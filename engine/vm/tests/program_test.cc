@@ -63,7 +63,7 @@ TEST_F(ProgramTest, WrongCallsAreErrors) {
     Dart_Handle result;
     const char* text;
   } kCases[] = {
-      {Call(App(), "greet"), "greet takes 1 arguments, not 0."},
+      {Call(App(), "greet"), "greet was called with 0 arguments, but takes 1."},
       {Call(App(), "greet", {Int(5)}), "Argument 1 of greet can't be 5."},
       {Call(App(), "greet", {nullptr}), "expects argument 'arguments' to be non-null."},
       {Dart_InvokeClosure(greet, 1, nullptr), "expects argument 'arguments' to be non-null."},

@@ -1,7 +1,8 @@
 // Values on their way in and out.
 #include <gmock/gmock.h>
 
-#include <cmath>
+#include <functional>
+#include <utility>
 
 #include "engine/vm/tests/vm_fixture.h"
 
@@ -124,6 +125,45 @@ TEST_F(ValuesTest, TypedDataBelongsToItsObject) {
   EXPECT_TRUE(Dart_IsNull(Dart_ListGetAsBytes(list, 0, bytes, 1)));
   EXPECT_EQ(200, bytes[0]);
   EXPECT_TRUE(Dart_IsError(Dart_ListGetAsBytes(list, 0, bytes, 2)));
+}
+
+// What program code uses in place of handles.
+TEST_F(ValuesTest, ProgramCodeReadsWhatItExpectsOrRaises) {
+  using vm::Value;
+  const Value fixed_list = vm::ValueOf(Dart_NewList(1));
+  // Nothing collects from here on.
+  const Value list = vm::NewList({vm::NewInteger(3), vm::NewDouble(0.5), Value::Boolean(true)});
+  vm::ListAdd(list, vm::NewString("x\xFF"));
+  vm::ListSetAt(list, 2, Value::Boolean(false));
+  EXPECT_EQ(4u, vm::ListLength(list));
+  EXPECT_EQ(3.5, vm::ToDouble(vm::ListAt(list, 0)) + vm::ToDouble(vm::ListAt(list, 1)));
+  EXPECT_FALSE(vm::ToBoolean(vm::ListAt(list, 2)));
+  EXPECT_EQ("x\uFFFD", vm::ToUtf8(vm::ListAt(list, 3)));
+  const uint8_t kBytes[] = {1, 2, 3, 4};
+  EXPECT_THAT(vm::BytesOf(vm::NewTypedData(kDartUint32, kBytes)), ElementsAre(1, 2, 3, 4));
+
+  const Value text = vm::NewString("text");
+  const std::pair<std::function<void()>, const char*> kWrong[] = {
+      {[&] { vm::ListAt(list, 4); }, "The list has 4 elements, none at 4."},
+      {[&] { vm::ListLength(text); }, "text isn't a list."},
+      {[&] { vm::ListAdd(fixed_list, text); }, "[null] isn't a growable list."},
+      {[&] { vm::ToInteger(vm::NewDouble(1)); }, "1.0 isn't an integer."},
+      {[&] { vm::ToDouble(text); }, "text isn't a number."},
+      {[&] { vm::ToBoolean({}); }, "null isn't a boolean."},
+      {[&] { vm::ToUtf8(list); }, "isn't a string."},
+      {[&] { vm::BytesOf(list); }, "isn't typed data."},
+      {[&] { vm::NewTypedData(kDartUint64, kBytes); }, "The bytes end within an element."},
+      {[&] { vm::FunctionRef()(text); }, "A reference of the program stands for nothing here"},
+      {[&] { vm::ClassRef().New(); }, "A reference to a class stands for nothing here"},
+  };
+  for (const auto& [function, message] : kWrong) {
+    try {
+      function();
+      ADD_FAILURE() << message;
+    } catch (const vm::ProgramError& error) {
+      EXPECT_THAT(error.what(), HasSubstr(message));
+    }
+  }
 }
 
 TEST_F(ValuesTest, NativeFieldsAreTheEmbedders) {
