@@ -6,8 +6,8 @@
 // nothing but the functions of this header marked [plain] is called. Before anything else is
 // called (a function reference, a closure, a handler of the embedder's, Dart_...) whatever is still
 // needed afterwards goes into a handle: HandleOf(value), and ValueOf(handle) behind the call. The
-// arguments of the running function are safe anyway, and the handles end with it. C++ variables that
-// outlive the function hold no values: that is what fields and persistent handles are for.
+// arguments of the running function are safe anyway, and the handles end with it. C++ variables
+// that outlive the function hold no values: that is what fields and persistent handles are for.
 //
 //   vm::Value Greet(const vm::Arguments& arguments) {
 //     return vm::NewString("Hello " + vm::ToUtf8(arguments[0]));
