@@ -4,8 +4,6 @@
 #include <limits>
 #include <utility>
 
-#include "serializer/varint.h"
-
 namespace bo {
 
 namespace {
@@ -42,7 +40,7 @@ ReadStatus Reader::byte(uint8_t& value) {
   return ReadStatus::Ok;
 }
 
-ReadStatus Reader::varint(uint64_t& value) {
+ReadStatus Reader::long_varint(uint64_t& value) {
   const uint8_t* const marker = take(1);
   if (!marker) return ReadStatus::Ended;
   value = *marker;
@@ -80,8 +78,8 @@ ReadStatus Reader::narrow_varint(Number& value, std::string_view type) {
   return ReadStatus::Ok;
 }
 
-ReadStatus Reader::varint(uint32_t& value) { return narrow_varint(value, "u32"); }
-ReadStatus Reader::varint(uint16_t& value) { return narrow_varint(value, "u16"); }
+ReadStatus Reader::long_varint(uint32_t& value) { return narrow_varint(value, "u32"); }
+ReadStatus Reader::long_varint(uint16_t& value) { return narrow_varint(value, "u16"); }
 ReadStatus Reader::signed_varint(int32_t& value) { return narrow_varint(value, "i32"); }
 
 ReadStatus Reader::f32(float& value) {

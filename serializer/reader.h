@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "serializer/error.h"
+#include "serializer/varint.h"
 
 namespace bo {
 
@@ -32,9 +33,17 @@ class Reader {
   Reader& operator=(const Reader&) = delete;
 
   ReadStatus byte(uint8_t& value);
-  ReadStatus varint(uint64_t& value);
-  ReadStatus varint(uint32_t& value);
-  ReadStatus varint(uint16_t& value);
+  // For numbers of 64, 32 and 16 bits.
+  template <class Number>
+  ReadStatus varint(Number& value) {
+    // Nearly all of them are small.
+    if (limit_ == 0 || position_ == input_end_ || *position_ >= kMarker16) {
+      return long_varint(value);
+    }
+    --limit_;
+    value = *position_++;
+    return ReadStatus::Ok;
+  }
   ReadStatus signed_varint(int32_t& value);
   ReadStatus f32(float& value);
   // A count and so many bytes; they stay in the input.
@@ -65,6 +74,9 @@ class Reader {
 
  private:
   const uint8_t* take(size_t count);
+  ReadStatus long_varint(uint64_t& value);
+  ReadStatus long_varint(uint32_t& value);
+  ReadStatus long_varint(uint16_t& value);
   template <class Number>
   ReadStatus narrow_varint(Number& value, std::string_view type);
   ReadStatus open_segment(uint64_t& outer_limit);

@@ -186,7 +186,7 @@ ReadStatus read_variant(StoredReader& in, Variant<Tag, Payloads...>& value) {
   uint32_t tag;
   if (const ReadStatus status = in.varint(tag); status != ReadStatus::Ok) return status;
   const uint32_t position = position_of_stored_tag<T>(tag, sizeof...(Payloads));
-  value = Variant<Tag, Payloads...>(Tag(position));
+  value.choose(Tag(position));
   return in.segment([&] {
     return value.visit(
         [&](auto index) { return read_payload<T>(in, value.payload(index), index); });

@@ -1,5 +1,7 @@
 #include "css/base/string_store.h"
 
+#include <cstring>
+
 namespace bo {
 
 namespace {
@@ -23,13 +25,23 @@ size_t sequence_length(std::string_view text, size_t& skip) {
   return length;
 }
 
+// How many ASCII characters the text begins with, at least: they are counted in eights.
+size_t skip_ascii(std::string_view text) {
+  size_t length = 0;
+  for (uint64_t eight; length + 8 <= text.size(); length += 8) {
+    std::memcpy(&eight, text.data() + length, 8);
+    if (eight & 0x8080'8080'8080'8080) break;
+  }
+  return length;
+}
+
 }  // namespace
 
 std::string_view valid_utf8(std::string_view text, std::string& scratch) {
   size_t position = 0;
   size_t copied = 0;
   bool valid = true;
-  while (position < text.size()) {
+  while ((position += skip_ascii(text.substr(position))) < text.size()) {
     size_t skip;
     if (const size_t length = sequence_length(text.substr(position, 4), skip)) {
       position += length;

@@ -117,6 +117,8 @@ class Variant {
 
   Tag tag() const { return tag_; }
   bool is(Tag tag) const { return tag_ == tag; }
+  // Turns a value that was never filled into this variant, to be filled in place.
+  void choose(Tag tag) { tag_ = tag; }
 
   template <Tag kTag>
   auto& get() {

@@ -2,6 +2,8 @@
 
 #include <set>
 
+#include "css/parser/stylesheet_parser.h"
+
 namespace bo {
 
 std::string_view path_key(std::string_view path) {
@@ -93,6 +95,13 @@ OwnedBytes StyleSheetImportIndex::serialize_bincode() const { return store(entri
 
 void StyleSheetResource::add(std::string_view path, StyleSheet sheet) {
   sheets_.insert_or_assign(std::string(path_key(path)), std::move(sheet));
+}
+
+Array<Warning> StyleSheetResource::add_source(std::string_view path, std::string_view source,
+                                              const CParserHooks* hooks) {
+  ParsedSheet parsed = parse_style_sheet_with_hooks(path_key(path), source, hooks);
+  add(path, std::move(parsed.sheet));
+  return std::move(parsed.warnings);
 }
 
 Array<Warning> StyleSheetResource::add_bincode(std::string_view path, const LentBytes& bytes) {

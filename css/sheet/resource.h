@@ -55,6 +55,8 @@ class StyleSheetResource {
  public:
   // Replaces a sheet that is there already.
   void add(std::string_view path, StyleSheet sheet);
+  Array<Warning> add_source(std::string_view path, std::string_view source,
+                            const CParserHooks* hooks = nullptr);
   Array<Warning> add_bincode(std::string_view path, const LentBytes& bytes);
 
   // Null if there is no such sheet.

@@ -42,7 +42,7 @@ void Property::write(StoredWriter& out) const {
 ReadStatus Property::read(StoredReader& in) {
   uint32_t stored_id;
   if (const ReadStatus status = in.varint(stored_id); status != ReadStatus::Ok) return status;
-  *this = Property(property_with_stored_id(stored_id), Common::Invalid);
+  tag_ = property_with_stored_id(stored_id);
   return in.segment([&] {
     if (is(Unknown)) return ReadStatus::Ok;
     return visit(

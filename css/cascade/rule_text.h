@@ -1,0 +1,26 @@
+#pragma once
+
+// Selectors, media blocks and rules written back as text.
+
+#include <string>
+#include <vector>
+
+#include "css/sheet/records.h"
+#include "css/values/css_text.h"
+
+namespace bo {
+
+// The alternatives of a selector list.
+std::string selector_text(const Array<SelectorFragment>& fragments,
+                          TextFor reader = TextFor::Tools);
+
+std::string media_text(const Media& media);
+// The conditions under which a block of the sheet's media table applies, the outermost first.
+// Nothing for an index that is none.
+std::vector<std::string> media_query_string_list(const Array<Media>& table,
+                                                 const Nullable<uint64_t>& index);
+
+// "@media screen { .a { color: red; } }", with `table` as the media table of the rule's sheet.
+std::string rule_text(const Rule& rule, const Array<Media>& table);
+
+}  // namespace bo
