@@ -1,5 +1,7 @@
 #include "tarnwell/base/atom_string.h"
 
+#include "tarnwell/base/atom_string_table.h"
+
 namespace tarnwell::base {
 
 AtomString::AtomString(const LChar* units, size_t length)

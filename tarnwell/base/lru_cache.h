@@ -28,7 +28,7 @@ class HashingLRUCache {
 
   void Put(const Key& key, Value value) {
     Remove(key);
-    while (capacity_ != 0 && entries_.size() >= capacity_) Remove(Key(entries_.back().first));
+    while (capacity_ != 0 && entries_.size() >= capacity_) Remove(entries_.back().first);
     entries_.emplace_front(key, std::move(value));
     index_.emplace(key, entries_.begin());
   }
@@ -36,13 +36,15 @@ class HashingLRUCache {
   void Remove(const Key& key) {
     auto found = index_.find(key);
     if (found == index_.end()) return;
-    entries_.erase(found->second);
+    Entries removed;  // Destroyed last, for the value may use the cache.
+    removed.splice(removed.begin(), entries_, found->second);
     index_.erase(found);
   }
 
   void Clear() {
+    Entries removed;
+    removed.swap(entries_);
     index_.clear();
-    entries_.clear();
   }
 
  private:

@@ -41,6 +41,8 @@ void MessageLoopImpl::TerminateLoop() {
 void MessageLoopImpl::Close() {
   MessageLoopTaskQueues::Instance().CloseQueue(queue_id_);
   MessageLoopTaskQueues::Instance().DropPendingTasks(queue_id_);
+  const auto dropped_observers = std::exchange(task_observers_, {});
+  monitor_.reset();
 }
 
 void MessageLoopImpl::FlushTasks() {

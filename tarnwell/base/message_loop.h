@@ -35,7 +35,7 @@ class MessageLoopImpl : public RefCountedThreadSafe<MessageLoopImpl>, public Wak
   void RunUntilTerminated();
   // Called by a task. Tasks that are due by then still run.
   void TerminateLoop();
-  // Drops what never came to run. Nobody will run tasks any more.
+  // Drops the tasks that never came to run, the observers and the monitor. Nothing runs any more.
   void Close();
 
   // Runs the tasks that are due.

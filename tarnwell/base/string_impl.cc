@@ -1,9 +1,8 @@
 #include "tarnwell/base/string_impl.h"
 
 #include <algorithm>
-#include <cstring>
 
-#include "tarnwell/base/atom_string.h"
+#include "tarnwell/base/atom_string_table.h"
 #include "tarnwell/base/string_view.h"
 
 namespace tarnwell::base {

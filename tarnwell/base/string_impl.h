@@ -81,6 +81,8 @@ bool Equal(const StringImpl* a, const StringImpl* b);
 class DecodedUtf8 {
  public:
   explicit DecodedUtf8(std::string_view text);
+  DecodedUtf8(const DecodedUtf8&) = delete;
+  DecodedUtf8& operator=(const DecodedUtf8&) = delete;
 
   template <typename Function>
   decltype(auto) VisitUnits(Function&& function) const {

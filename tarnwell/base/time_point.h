@@ -5,9 +5,8 @@
 #include <chrono>
 #include <compare>
 #include <cstdint>
+#include <cstdlib>
 #include <limits>
-
-#include "tarnwell/base/logging.h"
 
 namespace tarnwell::base {
 
@@ -22,7 +21,7 @@ class TimePoint {
 
   static TimePoint Now() {
     timespec time;
-    TARNWELL_CHECK(clock_gettime(CLOCK_MONOTONIC_RAW, &time) == 0);
+    if (clock_gettime(CLOCK_MONOTONIC_RAW, &time) != 0) std::abort();
     return TimePoint(int64_t{time.tv_sec} * 1'000'000'000 + time.tv_nsec);
   }
 

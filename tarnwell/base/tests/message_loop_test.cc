@@ -6,12 +6,12 @@
 #include <chrono>
 #include <cstdlib>
 #include <memory>
-#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "tarnwell/base/count_down_latch.h"
+#include "tarnwell/base/logging.h"
 #include "tarnwell/base/paths.h"
 #include "tarnwell/base/thread.h"
 #include "tarnwell/base/waitable_event.h"
