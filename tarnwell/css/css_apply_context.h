@@ -1,0 +1,24 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "tarnwell/common/length.h"
+#include "tarnwell/style/feature_flags.h"
+
+namespace tarnwell::css {
+
+// What a value needs to know of its element when it is applied to a style: what its lengths refer
+// to, and what the runtime has switched on. A plain value without a tree behind it, for any thread.
+struct CSSApplyContext : LengthConversionData {
+  float parent_font_size = 16;  // What em and percent mean in a font size.
+  FeatureFlags feature_flags;
+  // Starts loading an image ahead of its first use; may be empty.
+  std::function<void(const std::string& url)> preload_image;
+
+  // Set when a value depended on font_size: it has to be applied again when that changes. Whoever
+  // wants to know clears it first.
+  mutable bool font_size_was_used = false;
+};
+
+}  // namespace tarnwell::css

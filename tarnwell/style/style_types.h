@@ -1,0 +1,182 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "tarnwell/base/color.h"
+#include "tarnwell/common/length.h"
+#include "tarnwell/css/css_value_id.h"
+
+// The values of computed styles that are more than a number or a length.
+namespace tarnwell {
+
+// A keyword of the stylesheet engine in one byte. It turns into the engine's enum by itself:
+//
+//   if (style.non_inherited().display == bo::Display::None) ...
+//   BONodeSetDisplay(node, bo::DisplayType(bo::Display(style.non_inherited().display)));
+template <typename Enum>
+class KeywordByte {
+ public:
+  constexpr KeywordByte(Enum keyword) : byte_(static_cast<uint8_t>(keyword)) {}
+  explicit constexpr KeywordByte(uint8_t byte) : byte_(byte) {}
+  constexpr operator Enum() const { return static_cast<Enum>(byte_); }
+  constexpr bool operator==(const KeywordByte&) const = default;
+  constexpr bool operator==(Enum keyword) const { return Enum(*this) == keyword; }
+
+ private:
+  uint8_t byte_;
+};
+
+// The numbers of these go to the framework.
+enum class OverflowType : uint8_t { kVisible = 0, kHidden = 1 };
+enum class TextOverflow : uint8_t { kClip = 0, kFade = 1, kEllipsis = 2, kVisible = 3 };
+enum class VerticalAlign : uint8_t { kBaseline = 0, kTop = 3, kBottom = 4, kMiddle = 5 };
+enum class Visibility : uint8_t { kVisible = 0, kHidden = 1 };
+enum class TextDirection : uint8_t { kRtl = 0, kLtr = 1 };
+enum class WhiteSpaceType : uint8_t { kNormal = 0, kNowrap = 1 };
+enum class PointerEvents : uint8_t { kAuto = 0, kNone = 1 };
+enum class FontStyle : uint8_t { kNormal = 0, kItalic = 1 };
+enum class FontWeight : uint8_t { k100, k200, k300, k400, k500, k600, k700, k800, k900 };
+enum class TextDecorationLine : uint8_t {
+  kNone = 0,
+  kUnderline = 1,
+  kOverline = 2,
+  kLineThrough = 4
+};
+enum class TextDecorationStyle : uint8_t { kSolid, kDouble, kDotted, kDashed, kWavy };
+
+// --- Text ---
+
+// A multiple of the font size, or a length: auto for "normal". Percent in the element's own style
+// alone; what children inherit is absolute.
+using LineHeight = std::variant<float, Length>;
+
+struct FontFeatureSetting {
+  uint32_t tag;  // Up to four characters, the first in the lowest byte.
+  int32_t value;
+
+  bool operator==(const FontFeatureSetting&) const = default;
+};
+
+struct ShadowData {
+  bool is_current_color = false;  // The colour is transparent then.
+  Color color;
+  OffsetLength offset{Length::Fixed(0), Length::Fixed(0)};
+  Length blur = Length::Fixed(0);
+  Length spread = Length::Fixed(0);
+  bool inset = false;
+
+  // By what is drawn.
+  bool operator==(const ShadowData& other) const {
+    return color == other.color && offset == other.offset && blur == other.blur &&
+           spread == other.spread && inset == other.inset;
+  }
+};
+
+// --- Borders ---
+
+enum class EBorderStyle : uint8_t { kNone = 0, kSolid = 1, kDashed = 2, kDotted = 3 };
+
+struct BorderSide {
+  Color color = kBlack;
+  Length width = Length::Fixed(3);  // Of no effect while there is no style.
+  EBorderStyle style = EBorderStyle::kNone;
+
+  bool operator==(const BorderSide&) const = default;
+};
+
+struct BorderData {
+  BorderSide left, top, right, bottom;
+  // Horizontal radius, then vertical.
+  OffsetLength top_left_radius{Length::Fixed(0), Length::Fixed(0)};
+  OffsetLength top_right_radius{Length::Fixed(0), Length::Fixed(0)};
+  OffsetLength bottom_left_radius{Length::Fixed(0), Length::Fixed(0)};
+  OffsetLength bottom_right_radius{Length::Fixed(0), Length::Fixed(0)};
+
+  bool operator==(const BorderData&) const = default;
+};
+
+// --- Images ---
+
+// The stops may be fewer than the colours: a colour whose position isn't supported has none.
+struct LinearGradient {
+  float angle = 0;  // In radians.
+  std::vector<Color> colors;
+  std::vector<Length> stops;
+  bool repeating = false;
+
+  bool operator==(const LinearGradient&) const = default;
+};
+
+// Always a circle.
+struct RadialGradient {
+  enum class Size : uint8_t {
+    kFarthestCorner = 0,
+    kClosestSide = 1,
+    kClosestCorner = 2,
+    kFarthestSide = 3,
+    kRadius = 4
+  };
+
+  OffsetLength center;
+  float radius = 0;  // In pixels, with Size::kRadius.
+  Size size = Size::kFarthestCorner;
+  std::vector<Color> colors;
+  std::vector<float> stops;  // As fractions of the radius.
+  bool repeating = false;
+
+  bool operator==(const RadialGradient&) const = default;
+};
+
+struct ConicGradient {
+  float angle = 0;  // In radians.
+  OffsetLength center;
+  std::vector<Color> colors;
+  std::vector<float> stops;  // As fractions of a turn.
+
+  bool operator==(const ConicGradient&) const = default;
+};
+
+// Nothing, a url as it was written, or a gradient.
+using BackgroundImageDatum =
+    std::variant<std::monostate, std::string, LinearGradient, RadialGradient, ConicGradient>;
+
+enum class ImageRepeat : uint8_t { kRepeat = 0, kRepeatX = 1, kRepeatY = 2, kNoRepeat = 3 };
+
+// How an image fits into its box.
+enum class BoxFit : uint8_t {
+  kScaleToFill = 0,
+  kAspectFit = 1,   // "contain"
+  kAspectFill = 2,  // "cover"
+  kWidthFix = 3,
+  kHeightFix = 4,
+  kCenter = 5,  // In its own size: "auto"
+  kAuto = 7,
+};
+
+using BackgroundSize = std::variant<BoxFit, OffsetLength>;
+
+struct EdgeOffset {
+  CSSValueID edge;  // kLeft, kRight, kTop or kBottom
+  Length offset;
+
+  bool operator==(const EdgeOffset&) const = default;
+};
+
+// An element has up to two background images and two mask images, each with its own settings.
+template <typename T>
+using Layers = std::pair<T, T>;
+
+// --- Others ---
+
+struct WillChangeData {
+  bool contents = false;
+  bool scroll_position = false;
+
+  bool operator==(const WillChangeData&) const = default;
+};
+
+}  // namespace tarnwell
