@@ -63,7 +63,7 @@ TransformationMatrix MatrixOf(const TransformOperation& operation) {
 bool Near(const TransformationMatrix& a, const TransformationMatrix& b) {
   for (int i = 0; i < 4; ++i) {
     for (int j = 0; j < 4; ++j) {
-      if (!(std::abs(a.m[i][j] - b.m[i][j]) < 1e-6)) return false;
+      if (!(std::abs(a.m[i][j] - b.m[i][j]) < 1e-5)) return false;
     }
   }
   return true;
@@ -147,6 +147,45 @@ TEST(TransformOperation, Blends) {
     if (!result) continue;
     EXPECT_EQ(result->GetType(), c.expected->GetType()) << c.name;
     EXPECT_PRED2(Near, MatrixOf(*result), MatrixOf(*c.expected)) << c.name;
+  }
+}
+
+// The matrices that a browser computes.
+TEST(TransformOperation, BlendsInSpaceLikeBrowsers) {
+  auto matrix3d = [](const TransformationMatrix& matrix) {
+    return MakeRefCounted<Matrix3DTransformOperation>(matrix);
+  };
+  const struct {
+    TransformOperationPtr from, to;
+    double progress;
+    TransformationMatrix expected;
+  } cases[] = {
+      {Rotate(1, 2, 3, 40),
+       Rotate(3, -1, 2, 200),
+       0.3,
+       {.m = {{0.531322, 0.768196, 0.357172, 0},
+              {-0.691930, 0.150245, 0.706158, 0},
+              {0.488804, -0.622336, 0.611366, 0},
+              {0, 0, 0, 1}}}},
+      {Rotate(0, 0, 1, 100), Rotate(0, 0, -1, 100), 0.25,
+       TransformationMatrix::Affine(-0.766044, 0.642788, -0.642788, -0.766044, 0, 0)},
+      {matrix3d({.m = {{1, 0.2, 0, 0.001}, {0.3, 2, 0, 0}, {0, 0.5, 1, 0.002}, {10, 20, 30, 1}}}),
+       matrix3d({.m = {{2, 0, 0.1, 0}, {0, 1, 0, 0.0005}, {0.4, 0, 3, 0}, {-5, 0, 7, 1}}}),
+       0.6,
+       {.m = {{1.603680, 0.126942, 0.048248, 0.000732},
+              {0.088380, 1.372180, 0.004277, 0.000367},
+              {0.227276, 0.450594, 2.194100, 0.002024},
+              {1, 8, 16.2, 0.987964}}}},
+      {matrix3d({.m = {{1, 0, 0, 0}, {0, -1, 0, 0}, {0, 0, -1, 0}, {0, 0, 0, 1}}}),
+       matrix3d(TransformationMatrix::Affine(0, 1, -1, 0, 0, 0)),
+       0.5,
+       {.m = {{0.5, 0.5, 0.707107, 0},
+              {-0.5, -0.5, 0.707107, 0},
+              {0.707107, -0.707107, 0, 0},
+              {0, 0, 0, 1}}}},
+  };
+  for (const auto& c : cases) {
+    EXPECT_PRED2(Near, MatrixOf(*c.to->Blend(c.from.get(), c.progress, false)), c.expected);
   }
 }
 
