@@ -2,7 +2,7 @@
 
 namespace bo {
 
-constinit const Token TokenStream::end_token;
+constinit const Token TokenStream::end_token{};
 
 void TokenStream::warn(std::string_view message, uint32_t from, uint32_t to) {
   SourcePosition start = position(from);

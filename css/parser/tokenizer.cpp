@@ -85,7 +85,10 @@ TokenKind closer_of(TokenKind opener) {
 
 }  // namespace
 
-Tokenizer::Tokenizer(std::string_view source) : source_(source.substr(0, max_source_size)) {}
+Tokenizer::Tokenizer(std::string_view source)
+    : source_(source.substr(0, max_source_size)),
+      end_(source_.data() + source_.size()),
+      position_(source_.data()) {}
 
 bool Tokenizer::read_item() {
   read(true);
@@ -97,67 +100,70 @@ void Tokenizer::read_all() { read(false); }
 void Tokenizer::read(bool single_item) {
   tokens_.clear();
   unescaped_.clear();
-  start_ = position_;
+  start_ = offset_of(position_);
+  const char* p = position_;
   while (true) {
-    bool space_before = skip_space_and_comments();
-    if (position_ == source_.size()) break;
-    size_t index = tokens_.size();
-    char c = source_[position_];
+    const char* space_start = p;
+    while (p != end_ && is(*p, space)) ++p;
+    space_before_ = p != space_start;
+    if (at(p) == '/' && at(p + 1) == '*') p = skip_comments(p);
+    if (p == end_) break;
+    char c = *p;
     if (is(c, name_start)) {
-      read_name_like();
+      p = read_name_like(p);
     } else if (is(c, digit)) {
-      read_number();
+      p = read_number(p);
     } else {
-      read_other();
+      p = read_other(p);
+      if (c == '}' && single_item && open_blocks_.empty() &&
+          tokens_.back().is(TokenKind::CloseCurly)) {
+        position_ = p;
+        return;
+      }
     }
-    tokens_[index].space_before = space_before;
-    if (single_item && c == '}' && open_blocks_.empty() && tokens_[index].is(TokenKind::CloseCurly))
-      return;
   }
+  position_ = p;
   close_all_blocks();
 }
 
-bool Tokenizer::skip_space_and_comments() {
-  bool found_space = false;
-  while (true) {
-    while (position_ < source_.size() && is(source_[position_], space)) {
-      ++position_;
-      found_space = true;
-    }
-    if (at(position_) != '/' || at(position_ + 1) != '*') return found_space;
-    size_t end = source_.find("*/", position_ + 2);
-    position_ = static_cast<uint32_t>(end == source_.npos ? source_.size() : end + 2);
+// Passes comments and the whitespace behind them.
+const char* Tokenizer::skip_comments(const char* p) {
+  while (at(p) == '/' && at(p + 1) == '*') {
+    size_t end = source_.find("*/", offset_of(p) + 2);
+    p = end == source_.npos ? end_ : source_.data() + end + 2;
+    for (; p != end_ && is(*p, space); ++p) space_before_ = true;
   }
+  return p;
 }
 
-Token& Tokenizer::add(TokenKind kind, uint32_t start, uint32_t text_start, uint32_t text_end) {
+inline const char* Tokenizer::add(TokenKind kind, const char* start, const char* end,
+                                  std::string_view text) {
   Token& token = tokens_.emplace_back();
-  token.text_start = source_.data() + text_start;
-  token.text_length = text_end - text_start;
-  token.start = start;
-  token.end = position_;
+  token.text_start = text.data();
+  token.text_length = static_cast<uint32_t>(text.size());
+  token.start = offset_of(start);
+  token.end = offset_of(end);
   token.kind = kind;
-  return token;
+  token.space_before = space_before_;
+  return end;
 }
 
-void Tokenizer::add_delimiter(TokenKind kind, uint32_t length) {
-  uint32_t start = position_;
-  position_ += length;
-  add(kind, start, start, position_);
-}
+// --- Blocks ---
 
-void Tokenizer::open_block(Token& opener) {
-  open_blocks_.push_back(static_cast<uint32_t>(&opener - tokens_.data()));
-}
+void Tokenizer::open_block() { open_blocks_.push_back(static_cast<uint32_t>(tokens_.size() - 1)); }
 
 // A closer ends the innermost block or nothing: "( ]" leaves the parenthesis open.
-bool Tokenizer::close_block(TokenKind closer) {
+bool Tokenizer::close_block(const char* start) {
   if (open_blocks_.empty()) return false;
   uint32_t opener = open_blocks_.back();
-  if (closer_of(tokens_[opener].kind) != closer) return false;
+  TokenKind closer = closer_of(tokens_[opener].kind);
+  char expected = closer == TokenKind::CloseCurly    ? '}'
+                  : closer == TokenKind::CloseSquare ? ']'
+                                                     : ')';
+  if (*start != expected) return false;
   open_blocks_.pop_back();
   tokens_[opener].partner = static_cast<uint32_t>(tokens_.size());
-  add_delimiter(closer, 1);
+  add(closer, start, start + 1, {start, 1});
   tokens_.back().partner = opener;
   return true;
 }
@@ -167,302 +173,284 @@ void Tokenizer::close_all_blocks() {
     uint32_t opener = open_blocks_.back();
     open_blocks_.pop_back();
     tokens_[opener].partner = static_cast<uint32_t>(tokens_.size());
-    add(closer_of(tokens_[opener].kind), position_, position_, position_).partner = opener;
+    add(closer_of(tokens_[opener].kind), end_, end_, {});
+    tokens_.back().partner = opener;
   }
 }
 
-bool Tokenizer::starts_escape(uint32_t start) const {
-  return at(start) == '\\' && start + 1 < source_.size() && !is_line_break(source_[start + 1]);
+// --- Names ---
+
+bool Tokenizer::starts_escape(const char* p) const {
+  return at(p) == '\\' && p + 1 < end_ && !is_line_break(p[1]);
 }
 
-bool Tokenizer::starts_name(uint32_t start) const {
-  if (at(start) == '-') {
-    return at(start + 1) == '-' || is(at(start + 1), name_start) || starts_escape(start + 1);
+bool Tokenizer::starts_name(const char* p) const {
+  if (at(p) == '-') {
+    return at(p + 1) == '-' || is(at(p + 1), name_start) || starts_escape(p + 1);
   }
-  return is(at(start), name_start) || starts_escape(start);
+  return is(at(p), name_start) || starts_escape(p);
 }
 
-bool Tokenizer::starts_number(uint32_t start) const {
-  if (at(start) == '+' || at(start) == '-') ++start;
-  if (at(start) == '.') ++start;
-  return is(at(start), digit);
-}
-
-void Tokenizer::append_escape(std::string& text) {
-  ++position_;  // the backslash
-  if (!is(at(position_), hex_digit)) {
-    text += source_[position_++];
-    return;
+const char* Tokenizer::append_escape(const char* p, std::string& text) const {
+  ++p;  // the backslash
+  if (!is(at(p), hex_digit)) {
+    text += *p;
+    return p + 1;
   }
+  const char* digits = p;
+  while (p - digits < 6 && is(at(p), hex_digit)) ++p;
   uint32_t code = 0;
-  const char* digits = source_.data() + position_;
-  uint32_t length = 0;
-  while (length < 6 && is(at(position_ + length), hex_digit)) ++length;
-  std::from_chars(digits, digits + length, code, 16);
-  position_ += length;
-  if (at(position_) == '\r' && at(position_ + 1) == '\n') ++position_;
-  if (is(at(position_), space)) ++position_;
+  std::from_chars(digits, p, code, 16);
+  if (at(p) == '\r' && at(p + 1) == '\n') ++p;
+  if (is(at(p), space)) ++p;
   bool valid = code != 0 && code <= 0x10ffff && !(code >= 0xd800 && code < 0xe000);
   append_utf8(text, valid ? code : 0xfffd);
+  return p;
 }
 
-Tokenizer::Name Tokenizer::keep(std::string text) {
-  const std::string& kept = unescaped_.emplace_back(std::move(text));
-  return {kept.data(), static_cast<uint32_t>(kept.size())};
+inline const char* Tokenizer::read_name(const char* start, std::string_view& name) {
+  const char* p = start;
+  while (p != end_ && is(*p, name_part)) ++p;
+  if (p != end_ && *p == '\\' && starts_escape(p)) return read_escaped_name(start, p, name);
+  name = {start, static_cast<size_t>(p - start)};
+  return p;
 }
 
-Tokenizer::Name Tokenizer::read_name() {
-  uint32_t start = position_;
-  while (position_ < source_.size() && is(source_[position_], name_part)) ++position_;
-  if (!starts_escape(position_)) return {source_.data() + start, position_ - start};
-
-  std::string text(source_.substr(start, position_ - start));
-  while (position_ < source_.size()) {
-    if (is(source_[position_], name_part)) {
-      text += source_[position_++];
-    } else if (starts_escape(position_)) {
-      append_escape(text);
+const char* Tokenizer::read_escaped_name(const char* start, const char* p, std::string_view& name) {
+  std::string text(start, p);
+  while (p != end_) {
+    if (is(*p, name_part)) {
+      text += *p++;
+    } else if (starts_escape(p)) {
+      p = append_escape(p, text);
     } else {
       break;
     }
   }
-  return keep(std::move(text));
+  name = keep(std::move(text));
+  return p;
 }
 
-void Tokenizer::read_name_like() {
-  uint32_t start = position_;
-  Name name = read_name();
-  TokenKind kind = TokenKind::Ident;
-  if (at(position_) == '(') {
-    ++position_;
-    kind = TokenKind::Function;
-    if (name.length == 3 && lower(name.text[0]) == 'u' && lower(name.text[1]) == 'r' &&
-        lower(name.text[2]) == 'l') {
-      uint32_t content = position_;
-      while (is(at(content), space)) ++content;
-      if (at(content) != '"' && at(content) != '\'') return read_url(start);
-    }
+const char* Tokenizer::read_name_like(const char* start) {
+  std::string_view name;
+  const char* p = read_name(start, name);
+  if (p == end_ || *p != '(') return add(TokenKind::Ident, start, p, name);
+  ++p;
+  if (name.size() == 3 && lower(name[0]) == 'u' && lower(name[1]) == 'r' && lower(name[2]) == 'l') {
+    const char* content = p;
+    while (is(at(content), space)) ++content;
+    if (at(content) != '"' && at(content) != '\'') return read_url(start, content);
   }
-  Token& token = add(kind, start, start, start);
-  token.text_start = name.text;
-  token.text_length = name.length;
-  if (kind == TokenKind::Function) open_block(token);
+  add(TokenKind::Function, start, p, name);
+  open_block();
+  return p;
 }
 
-void Tokenizer::read_url(uint32_t start) {
-  while (is(at(position_), space)) ++position_;
-  uint32_t text_start = position_;
+const char* Tokenizer::read_hash(const char* start) {
+  TokenKind kind = starts_name(start + 1) ? TokenKind::IdHash : TokenKind::Hash;
+  std::string_view name;
+  const char* end = read_name(start + 1, name);
+  return add(kind, start, end, name);
+}
+
+const char* Tokenizer::read_at_keyword(const char* start) {
+  std::string_view name;
+  const char* end = read_name(start + 1, name);
+  return add(TokenKind::AtKeyword, start, end, name);
+}
+
+// --- Addresses and strings ---
+
+const char* Tokenizer::read_url(const char* start, const char* content) {
+  const char* p = content;
   std::string unescaped;
   bool has_escape = false;
-  while (position_ < source_.size() && source_[position_] != ')' &&
-         !is(source_[position_], space)) {
-    char c = source_[position_];
-    if (c == '\\' && starts_escape(position_)) {
-      if (!has_escape) unescaped = source_.substr(text_start, position_ - text_start);
+  while (p != end_ && *p != ')' && !is(*p, space)) {
+    char c = *p;
+    if (c == '\\' && starts_escape(p)) {
+      if (!has_escape) unescaped.assign(content, p);
       has_escape = true;
-      append_escape(unescaped);
+      p = append_escape(p, unescaped);
       continue;
     }
     bool control = static_cast<unsigned char>(c) < 0x20 || c == 0x7f;
-    if (c == '"' || c == '\'' || c == '(' || c == '\\' || control) return read_bad_url(start);
+    if (c == '"' || c == '\'' || c == '(' || c == '\\' || control) return read_bad_url(start, p);
     if (has_escape) unescaped += c;
-    ++position_;
+    ++p;
   }
-  uint32_t text_end = position_;
-  while (is(at(position_), space)) ++position_;
-  if (position_ < source_.size() && source_[position_] != ')') return read_bad_url(start);
-  bool terminated = position_ < source_.size();
-  if (terminated) ++position_;
-  Token& token = add(TokenKind::Url, start, text_start, text_end);
-  token.unterminated = !terminated;
-  if (has_escape) {
-    Name name = keep(std::move(unescaped));
-    token.text_start = name.text;
-    token.text_length = name.length;
-  }
+  std::string_view text = has_escape ? keep(std::move(unescaped))
+                                     : std::string_view(content, static_cast<size_t>(p - content));
+  while (is(at(p), space)) ++p;
+  if (p != end_ && *p != ')') return read_bad_url(start, p);
+  bool unterminated = p == end_;
+  if (!unterminated) ++p;
+  add(TokenKind::Url, start, p, text);
+  tokens_.back().unterminated = unterminated;
+  return p;
 }
 
-void Tokenizer::read_bad_url(uint32_t start) {
-  while (position_ < source_.size() && source_[position_] != ')') {
-    position_ += starts_escape(position_) ? 2 : 1;
-  }
-  if (position_ < source_.size()) ++position_;
-  add(TokenKind::BadUrl, start, start, position_);
+const char* Tokenizer::read_bad_url(const char* start, const char* p) {
+  while (p != end_ && *p != ')') p += starts_escape(p) ? 2 : 1;
+  if (p != end_) ++p;
+  return add(TokenKind::BadUrl, start, p, {start, static_cast<size_t>(p - start)});
 }
 
-void Tokenizer::read_string() {
-  uint32_t start = position_;
-  char quote = source_[position_++];
+const char* Tokenizer::read_string(const char* start) {
+  char quote = *start;
+  const char* p = start + 1;
   auto skip_plain_text = [&] {
-    while (position_ < source_.size()) {
-      char c = source_[position_];
-      if (c == quote || c == '\\' || is_line_break(c)) return;
-      ++position_;
-    }
+    while (p != end_ && *p != quote && *p != '\\' && !is_line_break(*p)) ++p;
   };
   skip_plain_text();
-  std::string unescaped;
-  bool has_escape = at(position_) == '\\';
-  if (has_escape) {
-    unescaped = source_.substr(start + 1, position_ - start - 1);
-    while (at(position_) == '\\') {
-      if (starts_escape(position_)) {
-        append_escape(unescaped);
+  std::string_view text(start + 1, static_cast<size_t>(p - start - 1));
+  if (at(p) == '\\') {
+    std::string unescaped(text);
+    while (at(p) == '\\') {
+      if (starts_escape(p)) {
+        p = append_escape(p, unescaped);
       } else {  // a backslash at the end of a line continues the string on the next one
-        ++position_;
-        if (at(position_) == '\r' && at(position_ + 1) == '\n') ++position_;
-        if (position_ < source_.size()) ++position_;
+        ++p;
+        if (at(p) == '\r' && at(p + 1) == '\n') ++p;
+        if (p != end_) ++p;
       }
-      uint32_t plain = position_;
+      const char* plain = p;
       skip_plain_text();
-      unescaped += source_.substr(plain, position_ - plain);
+      unescaped.append(plain, p);
     }
+    text = keep(std::move(unescaped));
   }
-  uint32_t text_end = position_;
-  bool unterminated = position_ == source_.size();
-  bool closed = at(position_) == quote;
-  if (closed) ++position_;
-  TokenKind kind = closed || unterminated ? TokenKind::String : TokenKind::BadString;
-  Token& token = add(kind, start, start + 1, text_end);
-  token.unterminated = unterminated;
-  if (has_escape) {
-    Name name = keep(std::move(unescaped));
-    token.text_start = name.text;
-    token.text_length = name.length;
-  }
+  bool unterminated = p == end_;
+  bool closed = !unterminated && *p == quote;
+  if (closed) ++p;
+  add(closed || unterminated ? TokenKind::String : TokenKind::BadString, start, p, text);
+  tokens_.back().unterminated = unterminated;
+  return p;
 }
 
-void Tokenizer::read_number() {
-  uint32_t start = position_;
-  char sign = source_[position_];
-  if (sign == '+' || sign == '-') ++position_;
+// --- Numbers ---
+
+bool Tokenizer::starts_number(const char* p) const {
+  if (at(p) == '+' || at(p) == '-') ++p;
+  if (at(p) == '.') ++p;
+  return is(at(p), digit);
+}
+
+const char* Tokenizer::read_number(const char* start) {
+  const char* p = start;
+  if (*p == '+' || *p == '-') ++p;
 
   // Up to 2^24 and with up to ten decimals a number is exact when two floats are divided.
-  uint64_t digits = 0;
+  uint32_t digits = 0;
   bool is_long = false;
   auto read_digits = [&] {
-    uint32_t first = position_;
-    for (; is(at(position_), digit); ++position_) {
-      digits = digits * 10 + static_cast<uint64_t>(source_[position_] - '0');
+    const char* first = p;
+    for (; p != end_ && is(*p, digit); ++p) {
+      digits = digits * 10 + static_cast<uint32_t>(*p - '0');
       is_long |= digits > 1u << 24;
       if (is_long) digits = 1u << 25;
     }
-    return position_ - first;
+    return static_cast<size_t>(p - first);
   };
   read_digits();
-  uint32_t decimals = 0;
-  if (at(position_) == '.' && is(at(position_ + 1), digit)) {
-    ++position_;
+  size_t decimals = 0;
+  if (at(p) == '.' && is(at(p + 1), digit)) {
+    ++p;
     decimals = read_digits();
   }
   bool is_integer = decimals == 0;
-  if (at(position_) == 'e' || at(position_) == 'E') {
-    uint32_t exponent = position_ + 1;
+  if (at(p) == 'e' || at(p) == 'E') {
+    const char* exponent = p + 1;
     if (at(exponent) == '+' || at(exponent) == '-') ++exponent;
     if (is(at(exponent), digit)) {
       while (is(at(exponent), digit)) ++exponent;
-      position_ = exponent;
+      p = exponent;
       is_integer = false;
       is_long = true;
     }
   }
-  uint32_t number_end = position_;
-
+  std::string_view text(start, static_cast<size_t>(p - start));
+  std::string_view unit;
   TokenKind kind = TokenKind::Number;
-  Name unit{source_.data() + start, number_end - start};
-  if (at(position_) == '%') {
-    ++position_;
+  if (at(p) == '%') {
+    ++p;
     kind = TokenKind::Percentage;
     decimals += 2;
-  } else if (starts_name(position_)) {
+  } else if (starts_name(p)) {
     kind = TokenKind::Dimension;
-    unit = read_name();
+    p = read_name(p, unit);
   }
 
-  Token& token = add(kind, start, start, number_end);
-  token.text_start = unit.text;
-  token.text_length = unit.length;
+  add(kind, start, p, kind == TokenKind::Dimension ? unit : text);
+  Token& token = tokens_.back();
   token.is_integer = is_integer;
   if (is_long || decimals >= powers_of_ten.size()) {
-    double value = read_long_number(source_.substr(start, number_end - start));
+    double value = read_long_number(text);
     token.number = narrow<float>(kind == TokenKind::Percentage ? value / 100 : value);
     token.integer = narrow<int32_t>(value);
   } else {
-    float value = static_cast<float>(digits) / powers_of_ten[decimals];
-    token.number = sign == '-' ? -value : value;
+    float value = static_cast<float>(digits);
+    if (decimals != 0) value /= powers_of_ten[decimals];
+    token.number = *start == '-' ? -value : value;
     token.integer = static_cast<int32_t>(token.number);
   }
+  return p;
 }
 
-void Tokenizer::read_hash() {
-  uint32_t start = position_++;
-  TokenKind kind = starts_name(position_) ? TokenKind::IdHash : TokenKind::Hash;
-  Name name = read_name();
-  Token& token = add(kind, start, start, start);
-  token.text_start = name.text;
-  token.text_length = name.length;
+// --- The rest ---
+
+const char* Tokenizer::read_sign_or_dot(const char* start) {
+  if (starts_number(start)) return read_number(start);
+  if (*start == '-') {
+    if (at(start + 1) == '-' && at(start + 2) == '>') {
+      return add(TokenKind::CommentClose, start, start + 3, {start, 3});
+    }
+    if (starts_name(start)) return read_name_like(start);
+  }
+  return add(TokenKind::Delim, start, start + 1, {start, 1});
 }
 
-void Tokenizer::read_at_keyword() {
-  uint32_t start = position_++;
-  Name name = read_name();
-  Token& token = add(TokenKind::AtKeyword, start, start, start);
-  token.text_start = name.text;
-  token.text_length = name.length;
-}
-
-void Tokenizer::read_other() {
-  char c = source_[position_];
-  char next = at(position_ + 1);
-  TokenKind kind = TokenKind::Delim;
-  switch (c) {
+const char* Tokenizer::read_other(const char* start) {
+  std::string_view character(start, 1);
+  auto add_one = [&](TokenKind kind) { return add(kind, start, start + 1, character); };
+  auto add_opener = [&](TokenKind kind) {
+    add_one(kind);
+    open_block();
+    return start + 1;
+  };
+  switch (*start) {
     case ':':
-      kind = TokenKind::Colon;
-      break;
+      return add_one(TokenKind::Colon);
     case ';':
-      kind = TokenKind::Semicolon;
-      break;
+      return add_one(TokenKind::Semicolon);
     case ',':
-      kind = TokenKind::Comma;
-      break;
+      return add_one(TokenKind::Comma);
     case '(':
-      kind = TokenKind::Parenthesis;
-      break;
+      return add_opener(TokenKind::Parenthesis);
     case '[':
-      kind = TokenKind::Square;
-      break;
+      return add_opener(TokenKind::Square);
     case '{':
-      kind = TokenKind::Curly;
-      break;
+      return add_opener(TokenKind::Curly);
     case ')':
-      if (close_block(TokenKind::CloseParenthesis)) return;
-      break;
     case ']':
-      if (close_block(TokenKind::CloseSquare)) return;
-      break;
     case '}':
-      if (close_block(TokenKind::CloseCurly)) return;
+      if (close_block(start)) return start + 1;
       break;
     case '"':
     case '\'':
-      return read_string();
+      return read_string(start);
     case '#':
-      if (is(next, name_part) || starts_escape(position_ + 1)) return read_hash();
+      if (is(at(start + 1), name_part) || starts_escape(start + 1)) return read_hash(start);
       break;
     case '@':
-      if (starts_name(position_ + 1)) return read_at_keyword();
+      if (starts_name(start + 1)) return read_at_keyword(start);
       break;
     case '+':
     case '.':
     case '-':
-      if (starts_number(position_)) return read_number();
-      if (c != '-') break;
-      if (next == '-' && at(position_ + 2) == '>') return add_delimiter(TokenKind::CommentClose, 3);
-      if (starts_name(position_)) return read_name_like();
-      break;
+      return read_sign_or_dot(start);
     case '<':
-      if (source_.substr(position_, 4) == "<!--") {
-        return add_delimiter(TokenKind::CommentOpen, 4);
+      if (std::string_view(start, static_cast<size_t>(end_ - start)).starts_with("<!--")) {
+        return add(TokenKind::CommentOpen, start, start + 4, {start, 4});
       }
       break;
     case '~':
@@ -470,16 +458,15 @@ void Tokenizer::read_other() {
     case '^':
     case '$':
     case '*':
-      if (next == '=') return add_delimiter(TokenKind::Match, 2);
+      if (at(start + 1) == '=') return add(TokenKind::Match, start, start + 2, {start, 2});
       break;
     case '\\':
-      if (starts_escape(position_)) return read_name_like();
+      if (starts_escape(start)) return read_name_like(start);
       break;
     default:
       break;
   }
-  add_delimiter(kind, 1);
-  if (tokens_.back().opens_block()) open_block(tokens_.back());
+  return add_one(TokenKind::Delim);
 }
 
 SourcePosition PositionFinder::find(uint32_t offset) {

@@ -90,40 +90,45 @@ class Tokenizer {
   // Where the text of the current tokens starts, and where it ends: behind the last one, or at the
   // end of the source.
   uint32_t start() const { return start_; }
-  uint32_t end() const { return position_; }
+  uint32_t end() const { return offset_of(position_); }
 
  private:
-  void read(bool single_item);
-  bool skip_space_and_comments();
-  Token& add(TokenKind kind, uint32_t start, uint32_t text_start, uint32_t text_end);
-  void add_delimiter(TokenKind kind, uint32_t length);
-  void open_block(Token& opener);
-  bool close_block(TokenKind closer);
-  void close_all_blocks();
-  void read_number();
-  void read_name_like();
-  void read_url(uint32_t start);
-  void read_bad_url(uint32_t start);
-  void read_string();
-  void read_hash();
-  void read_at_keyword();
-  void read_other();
+  // Each reader takes the place where its token starts and returns the place behind it.
+  const char* read_name_like(const char* start);
+  const char* read_url(const char* start, const char* content);
+  const char* read_bad_url(const char* start, const char* content);
+  const char* read_number(const char* start);
+  const char* read_string(const char* start);
+  const char* read_hash(const char* start);
+  const char* read_at_keyword(const char* start);
+  const char* read_sign_or_dot(const char* start);
+  const char* read_other(const char* start);
 
-  struct Name {
-    const char* text;
-    uint32_t length;
-  };
-  Name read_name();
-  Name keep(std::string text);
-  bool starts_number(uint32_t at) const;
-  bool starts_name(uint32_t at) const;
-  bool starts_escape(uint32_t at) const;
-  void append_escape(std::string& text);
-  char at(uint32_t position) const { return position < source_.size() ? source_[position] : '\0'; }
+  void read(bool single_item);
+  const char* skip_comments(const char* p);
+  // Adds a token and returns its end.
+  const char* add(TokenKind kind, const char* start, const char* end, std::string_view text);
+  void open_block();
+  bool close_block(const char* start);
+  void close_all_blocks();
+
+  // Reads a name, unescaped.
+  const char* read_name(const char* p, std::string_view& name);
+  const char* read_escaped_name(const char* start, const char* p, std::string_view& name);
+  const char* append_escape(const char* p, std::string& text) const;
+  std::string_view keep(std::string text) { return unescaped_.emplace_back(std::move(text)); }
+
+  bool starts_number(const char* p) const;
+  bool starts_name(const char* p) const;
+  bool starts_escape(const char* p) const;
+  char at(const char* p) const { return p < end_ ? *p : '\0'; }
+  uint32_t offset_of(const char* p) const { return static_cast<uint32_t>(p - source_.data()); }
 
   std::string_view source_;
+  const char* end_;
+  const char* position_;
   uint32_t start_ = 0;
-  uint32_t position_ = 0;
+  bool space_before_ = false;
   std::vector<Token> tokens_;
   std::vector<uint32_t> open_blocks_;
   std::deque<std::string> unescaped_;  // names and strings that were written with a backslash
