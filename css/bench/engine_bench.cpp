@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "css/parser/tokenizer.h"
 #include "css/sheet/exports.h"
 
 namespace {
@@ -39,6 +40,16 @@ std::string text_for(int64_t kind, size_t size = 1 << 20) {
 void set_bytes(benchmark::State& state, size_t size) {
   state.SetBytesProcessed(state.iterations() * size);
 }
+
+void BM_Tokenize(benchmark::State& state) {
+  const std::string text = text_for(0);
+  for (auto _ : state) {
+    bo::Tokenizer tokenizer(text);
+    while (tokenizer.read_item()) benchmark::DoNotOptimize(tokenizer.tokens().size());
+  }
+  set_bytes(state, text.size());
+}
+BENCHMARK(BM_Tokenize)->Unit(benchmark::kMillisecond);
 
 void BM_AddSource(benchmark::State& state) {
   const std::string text = text_for(state.range(0), state.range(1));
