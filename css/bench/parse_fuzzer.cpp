@@ -40,7 +40,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   BOInlineStyleFree(BOParseInlineStyle(text.c_str(), nullptr));
   // Every variable holds the text itself.
   auto get = [](void* user, const char*) { return static_cast<const char*>(user); };
-  BOStrFree(BOSubstituteVariable(text.c_str(), text.data(), get,
-                                 [](void*, const char*, const char*) {}));
+  BOStrFree(
+      BOSubstituteVariable(text.c_str(), text.data(), get, [](void*, const char*, const char*) {}));
   return 0;
 }
