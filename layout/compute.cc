@@ -121,11 +121,16 @@ Size AskHost(Node& node, const MeasureRequest& ask) {
   return limits.clamp(Size{usable_or_zero(answer.width), usable_or_zero(answer.height)});
 }
 
-Size MeasuredSize(Node& node, const MeasureRequest& ask) {
+Size MeasuredSize(Pass& pass, Node& node, const MeasureRequest& ask) {
   const Size known = SizeWithoutHost(node, ask.size);
   if (known.both_present()) return known;
   TextCaches* const caches = node.text_caches();
-  if (!caches) return AskHost(node, ask);
+  if (!caches) {
+    // Hosts that measure by laying out a tree of their own leave it at the size they were last
+    // asked for, so this counts as a final layout inside the ones that are running.
+    ++pass.position_runs;
+    return AskHost(node, ask);
+  }
 
   const auto* remembered = caches->measurements.find(
       [&](const TextCaches::Measurement& old) { return old.request == ask; });
@@ -147,7 +152,7 @@ Length Baseline(Node& node, Size size) {
   return answer;
 }
 
-Result LayoutMeasuredLeaf(Node& node, const Request& request, const Box& box) {
+Result LayoutMeasuredLeaf(Pass& pass, Node& node, const Request& request, const Box& box) {
   MeasureRequest ask;
   for (const Axis axis : kAxes) {
     const Length edges = box.padding_border.sum(axis);
@@ -156,7 +161,7 @@ Result LayoutMeasuredLeaf(Node& node, const Request& request, const Box& box) {
     ask.min[axis] = box.limits.min[axis] - edges;
     ask.max[axis] = or_else(box.limits.max[axis] - edges, std::numeric_limits<Length>::infinity());
   }
-  const Size content = MeasuredSize(node, ask);
+  const Size content = MeasuredSize(pass, node, ask);
   Point baseline{content.width, content.height};
   if (node.baseline) baseline = {0, Baseline(node, content)};
   baseline.x += box.padding_border.left;
@@ -187,7 +192,7 @@ Result Run(Pass& pass, Node& node, const Request& request, const CacheKey& key) 
   node.busy = true;
 
   const Box box = ResolveBox(node, request.parent_inner);
-  Result result = node.measure ? LayoutMeasuredLeaf(node, request, box)
+  Result result = node.measure ? LayoutMeasuredLeaf(pass, node, request, box)
                   : IsFlexContainer(node.style().box->display)
                       ? LayoutFlex(pass, node, request, box)
                       : LayoutFlow(pass, node, request, box);

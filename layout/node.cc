@@ -138,8 +138,11 @@ void Node::clear_caches() {
   if (text_caches_) text_caches_->clear();
 }
 
+// Ancestors that are being laid out asked for this themselves, through the callback of a measured
+// node; what they found out in this pass stays true.
 void Node::clear_caches_of_ancestors() {
-  for (Node* node = parent_; node && !node->told_; node = node->parent_) node->clear_caches();
+  for (Node* node = parent_; node && !node->told_ && !node->busy; node = node->parent_)
+    node->clear_caches();
 }
 
 void Node::mark_dirty() {

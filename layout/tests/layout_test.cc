@@ -54,5 +54,8 @@ void ExpectBoxes(const char* file, float tolerance) {
 
 TEST(Layout, ExactBoxes) { ExpectBoxes("tests/exact_cases.txt", 0.001f); }
 
+// Browsers work in 1/64 of a point.
+TEST(Layout, SameBoxesAsBrowser) { ExpectBoxes("tests/browser_cases.txt", 0.15f); }
+
 }  // namespace
 }  // namespace bo::layout

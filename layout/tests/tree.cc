@@ -98,10 +98,29 @@ BOLayoutSize Measure(NodePtr node, float width, MeasureMode width_mode, float he
   return size;
 }
 
+// Measures by laying out the first child, which the engine leaves to the host.
+BOLayoutSize MeasureFrame(NodePtr node, float width, MeasureMode mode, float, MeasureMode, float,
+                          float, float room, float) {
+  ++HostOf(node).measured;
+  if (BONodeGetChildCount(node) == 0) return {0, 0};
+  const NodePtr content = BONodeGetChild(node, 0);
+  BONodeMarkDirtyAndPropagateToDescendants(content);
+  return BONodeCalculateDryLayout(content, mode == MeasureMode::Exactly ? width : room, NAN, 1000,
+                                  800);
+}
+
 std::string_view Trimmed(std::string_view text) {
   const size_t start = text.find_first_not_of(" \n");
   if (start == text.npos) return {};
   return text.substr(start, text.find_last_not_of(" \n") - start + 1);
+}
+
+std::string NotationOf(NodePtr node) {
+  std::string text = HostOf(node).style;
+  const size_t count = BONodeGetChildCount(node);
+  for (size_t i = 0; i < count; ++i)
+    text += (i == 0 ? "[" : ", ") + NotationOf(BONodeGetChild(node, i));
+  return count > 0 ? text + "]" : text;
 }
 
 }  // namespace
@@ -143,6 +162,7 @@ void TestTree::style(NodePtr node, std::string_view words) {
   for (words = Trimmed(words); !words.empty(); words = Trimmed(words)) {
     const size_t end = std::min(words.find_first_of(" \n"), words.size());
     apply(node, words.substr(0, end));
+    HostOf(node).style.append(words.substr(0, end)) += ' ';
     words.remove_prefix(end);
   }
 }
@@ -183,6 +203,8 @@ void TestTree::apply(NodePtr node, std::string_view word) {
     available_height = number;
   else if (name == "view")
     viewport_width = number;
+  else if (name == "frame")
+    BONodeSetMeasureFunc(node, MeasureFrame);
   else if (name == "leaf" && std::sscanf(value.c_str(), "%fx%f", &host.width, &host.height) == 2)
     BONodeSetMeasureFunc(node, Measure);
   else if (name == "text" &&
@@ -203,11 +225,18 @@ void TestTree::layout() {
 
 std::vector<TestBox> TestTree::boxes() const {
   std::vector<TestBox> boxes;
-  for (const NodePtr node : nodes_)
+  std::vector<NodePtr> open{root()};
+  while (!open.empty()) {
+    const NodePtr node = open.back();
+    open.pop_back();
     boxes.push_back({BONodeLayoutGetLeft(node), BONodeLayoutGetTop(node),
                      BONodeLayoutGetWidth(node), BONodeLayoutGetHeight(node)});
+    for (size_t i = BONodeGetChildCount(node); i-- > 0;) open.push_back(BONodeGetChild(node, i));
+  }
   return boxes;
 }
+
+std::string TestTree::notation() const { return NotationOf(root()); }
 
 int TestTree::measure_calls() const {
   int calls = 0;

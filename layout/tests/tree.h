@@ -8,6 +8,7 @@
 // The other words:
 //   leaf:WxH     measured by the host, which has content of this size
 //   text:NxWxH   measured by the host: N words of this size that wrap
+//   frame        measured by the host, which lays out the only child for that
 //   base:Y       the host knows a baseline
 //   avail:W, avail-h:H, view:W   (root only) what the layout is asked with, instead of 400, none,
 //   1000
@@ -26,6 +27,7 @@ using TestBox = std::array<float, 4>;  // left, top, width, height
 
 // What stands behind a node as its external host.
 struct TestHost {
+  std::string style;            // all words that the node got
   float width = 0, height = 0;  // of the content, or of one word
   int words = 0;
   float baseline = 0;
@@ -40,13 +42,13 @@ class TestTree {
   TestTree& operator=(const TestTree&) = delete;
 
   NodePtr root() const { return nodes_.front(); }
-  NodePtr node(size_t index) const { return nodes_[index]; }  // in document order
-  const std::vector<NodePtr>& nodes() const { return nodes_; }
+  const std::vector<NodePtr>& nodes() const { return nodes_; }  // as they were written
 
   // Applies words of the notation to a node.
   void style(NodePtr node, std::string_view words);
   void layout();
-  std::vector<TestBox> boxes() const;
+  std::vector<TestBox> boxes() const;  // in document order
+  std::string notation() const;
   int measure_calls() const;
 
   float available_width = 400;
