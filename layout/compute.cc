@@ -49,11 +49,19 @@ bool MarginsMayCollapseThrough(const Node& node) {
   return !node.measure && !IsFlexContainer(display) && display != Display::FlowRoot;
 }
 
+// An imposed size leaves no room to choose from.
+Size AvailableUnder(const Request& request) {
+  return {or_else(request.size.width, request.available.width),
+          or_else(request.size.height, request.available.height)};
+}
+
 CacheKey KeyOf(const Node& node, const Request& request) {
-  CacheKey key{request.size, request.available, kFreeSize, request.in_block};
-  for (const Axis axis : kAxes)
-    if (node.depends_on_parent(axis)) key.parent_inner[axis] = request.parent_inner[axis];
-  return key;
+  const bool width = node.depends_on_parent(Axis::X), height = node.depends_on_parent(Axis::Y);
+  return {request.size,
+          AvailableUnder(request),
+          {width ? request.parent_inner.width : kAbsent,
+           height ? request.parent_inner.height : kAbsent},
+          request.in_block && MarginsMayCollapseThrough(node)};
 }
 
 const Result* FindKnownAnswer(Pass& pass, Node& node, const Request& request, const CacheKey& key) {
@@ -128,7 +136,7 @@ Size MeasuredSize(Pass& pass, Node& node, const MeasureRequest& ask) {
   if (!caches) {
     // Hosts that measure by laying out a tree of their own leave it at the size they were last
     // asked for, so this counts as a final layout inside the ones that are running.
-    ++pass.position_runs;
+    ++pass.final_layouts;
     return AskHost(node, ask);
   }
 
@@ -178,13 +186,15 @@ Result LayoutMeasuredLeaf(Pass& pass, Node& node, const Request& request, const 
 
 namespace {
 
-Result Run(Pass& pass, Node& node, const Request& request, const CacheKey& key) {
-  const uint64_t position_runs_before = pass.position_runs;
+Result Run(Pass& pass, Node& node, Request request, const CacheKey& key) {
+  request.available = key.available;
+  request.in_block = key.in_block;
+  const uint64_t final_layouts_before = pass.final_layouts;
   const uint64_t cut_answers_before = pass.cut_answers;
   const bool is_final = request.kind == RequestKind::Position;
   LayoutCache& cache = node.unit.cache;
   if (is_final) {
-    ++pass.position_runs;
+    ++pass.final_layouts;
     cache.drop_position();
   } else {
     ++pass.open_size_runs;
@@ -205,7 +215,7 @@ Result Run(Pass& pass, Node& node, const Request& request, const CacheKey& key) 
   } else {
     --pass.open_size_runs;
     // Something below was laid out for this size, so the boxes there aren't the final ones.
-    if (pass.position_runs != position_runs_before) cache.drop_position();
+    if (pass.final_layouts != final_layouts_before) cache.drop_position();
   }
   // An answer without the lowest levels must not outlive the pass.
   if (!pass.use_caches || pass.cut_answers != cut_answers_before) return result;
@@ -297,9 +307,7 @@ Box ResolveBox(const Node& node, Size parent_inner) {
         box.border + Edges{resolve_edge(padding.padding_left), resolve_edge(padding.padding_right),
                            resolve_edge(padding.padding_top), resolve_edge(padding.padding_bottom)};
   }
-  for (const Axis axis : kAxes) {
-    box.limits.min[axis] = std::max(Length(0), box.padding_border.sum(axis));
-  }
+  box.limits.min = {box.padding_border.sum(Axis::X), box.padding_border.sum(Axis::Y)};
   if (style.size_limit.is_private()) {
     const SizeLimitStyle& limit = *style.size_limit;
     const Size min{limit.min_width.resolve(parent_inner.width, calc),
@@ -327,21 +335,17 @@ Size SpecifiedSize(const Node& node, Size parent_inner, const Box& box) {
 
 // --- Compute ---
 
-Result Compute(Pass& pass, Node& node, Request request) {
+Result Compute(Pass& pass, Node& node, const Request& request) {
   if (node.style().box->display == Display::None) {
     HideSubtree(node);
     return {};
   }
-  for (const Axis axis : kAxes)
-    if (present(request.size[axis])) request.available[axis] = request.size[axis];
-  request.in_block = request.in_block && MarginsMayCollapseThrough(node);
-
+  const CacheKey key = KeyOf(node, request);
   // A box of imposed size needs no look inside, unless margins come out of it.
   const bool only_size = request.kind == RequestKind::Size;
-  if (only_size && request.size.both_present() && !request.in_block && !node.measure)
+  if (only_size && request.size.both_present() && !key.in_block && !node.measure)
     return ImposedAnswer(node, request);
 
-  const CacheKey key = KeyOf(node, request);
   if (const Result* known = FindKnownAnswer(pass, node, request, key)) return *known;
   if (StackIsUsedUp(pass)) return CutShort(pass, node, request);
 

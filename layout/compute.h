@@ -51,7 +51,7 @@ struct Pass {
   const Node* root = nullptr;
   bool use_caches = true;       // off only to check the caches
   uint64_t runs = 0;            // of any algorithm
-  uint64_t position_runs = 0;   // of these, final layouts
+  uint64_t final_layouts = 0;   // boxes below the running nodes that were given their places
   uint64_t cut_answers = 0;     // given because the stack was used up
   unsigned open_size_runs = 0;  // above 0, boxes that are set now will be set again
   const char* stack_end;
@@ -69,7 +69,7 @@ Box ResolveBox(const Node& node, Size parent_inner);
 // The border box that width and height specify, absent where they don't.
 Size SpecifiedSize(const Node& node, Size parent_inner, const Box& box);
 
-Result Compute(Pass& pass, Node& node, Request request);
+Result Compute(Pass& pass, Node& node, const Request& request);
 Size LayoutRoot(Pass& pass, Node& root, Size available, Size containing);
 void HideSubtree(Node& top);
 void SetOrigin(Node& node, Point origin);

@@ -8,13 +8,16 @@
 namespace bo::layout {
 namespace {
 
+// Kept small: a list may have thousands of them, and every step walks through all.
 struct FlexItem {
   Node* node;
-  Box box;
-  Size specified;
-  int32_t order;
+  Edges margin;  // absent where it is "auto" and has got no space yet
+  Limits limits;
+  Length main_edges;       // padding and border along the main axis
+  Length specified_cross;  // absent if it isn't
   Length grow;
   Length shrink;
+  int32_t order;
   AlignSelf align;
   bool stretches;    // as wide or high as its line
   bool on_baseline;  // aligned with the text of other items
@@ -23,10 +26,18 @@ struct FlexItem {
   Length main_size;    // and after
   Length main_offset;  // free space before the item
   Length cross_offset;
-  Result result;
 
-  Length outer_main_size(Axis main) const { return main_size + box.margin.sum(main); }
-  Length outer_cross_size(Axis cross) const { return result.size[cross] + box.margin.sum(cross); }
+  Size size;  // as laid out
+  Point first_baseline;
+  Point last_baseline;
+
+  Length outer_main_size(Axis main) const { return main_size + margin.sum(main); }
+  Length outer_cross_size(Axis cross) const { return size[cross] + margin.sum(cross); }
+  void set_result(const Result& result) {
+    size = result.size;
+    first_baseline = result.first_baseline;
+    last_baseline = result.last_baseline;
+  }
 };
 
 struct FlexLine {
@@ -105,7 +116,7 @@ void FlexItemsToFill(std::span<FlexItem> items, Axis main, Length room, Arena& a
   const Arena::Scope scope(arena);
   Length used = 0;
   for (FlexItem& item : items) {
-    item.main_size = item.box.limits.clamp(main, item.base);
+    item.main_size = item.limits.clamp(main, item.base);
     used += item.outer_main_size(main);
   }
   if (!present(room)) return;
@@ -120,7 +131,7 @@ void FlexItemsToFill(std::span<FlexItem> items, Axis main, Length room, Arena& a
       frozen_space += item.outer_main_size(main);
     } else {
       flexible[count++] = &item;
-      flexible_space += item.base + item.box.margin.sum(main);
+      flexible_space += item.base + item.margin.sum(main);
     }
   }
   const Length initial_free = room - frozen_space - flexible_space;
@@ -129,11 +140,11 @@ void FlexItemsToFill(std::span<FlexItem> items, Axis main, Length room, Arena& a
     flexible_space = 0;
     Length factors = 0, weights = 0;
     const auto weight = [&](const FlexItem& item) {
-      const Length inner_base = item.base - item.box.padding_border.sum(main);
+      const Length inner_base = item.base - item.main_edges;
       return grows ? item.grow : item.shrink * std::max(inner_base, Length(0));
     };
     for (const FlexItem* item : flexible.first(count)) {
-      flexible_space += item->base + item->box.margin.sum(main);
+      flexible_space += item->base + item->margin.sum(main);
       factors += grows ? item->grow : item->shrink;
       weights += weight(*item);
     }
@@ -147,7 +158,7 @@ void FlexItemsToFill(std::span<FlexItem> items, Axis main, Length room, Arena& a
     size_t still_flexible = 0;
     for (FlexItem* item : flexible.first(count)) {
       const Length wanted = item->base + (weights > 0 ? free * (weight(*item) / weights) : 0);
-      item->main_size = item->box.limits.clamp(main, wanted);
+      item->main_size = item->limits.clamp(main, wanted);
       if (item->main_size == wanted) {
         flexible[still_flexible++] = item;
       } else {
@@ -168,7 +179,6 @@ class Flex {
   Flex(Pass& pass, Node& node, const Request& request, const Box& box);
 
   void collect_items();
-  void find_base_sizes();
   void break_lines();
   void resolve_flexible_sizes();
   void find_cross_sizes();
@@ -199,9 +209,8 @@ class Flex {
     return wrap_reversed_ ? edges.start(axes_.cross) : edges.end(axes_.cross);
   }
 
-  FlexItem make_item(Node& child) const;
-  Length base_from_ratio(const FlexItem& item) const;
-  Length measured_base(const FlexItem& item);
+  FlexItem make_item(Node& child);
+  Length base_size(const FlexItem& item, Length specified_main);
   bool needs_measuring(const Node& child) const;
   Length cross_size_before_lines(const FlexItem& item) const;
   bool waits_for_line(const FlexItem& item) const {
@@ -247,8 +256,8 @@ void Flex::collect_items() {
   bool ordered = false;
   for (Node* child : node_.children()) {
     if (child->style().box->display == Display::None || IsOutOfFlow(*child)) continue;
-    items_[count] = make_item(*child);
-    ordered |= items_[count++].order != 0;
+    const FlexItem& item = *new (&items_[count++]) FlexItem(make_item(*child));
+    ordered |= item.order != 0;
   }
   items_ = items_.first(count);
   if (ordered)
@@ -256,53 +265,52 @@ void Flex::collect_items() {
                      [](const FlexItem& a, const FlexItem& b) { return a.order < b.order; });
 }
 
-FlexItem Flex::make_item(Node& child) const {
+FlexItem Flex::make_item(Node& child) {
   const FlexStyle& flex = *child.style().flex;
+  const Box box = ResolveBox(child, inner_);
+  const Size specified = SpecifiedSize(child, inner_, box);
   FlexItem item{};
   item.node = &child;
-  item.box = ResolveBox(child, inner_);
-  item.specified = SpecifiedSize(child, inner_, item.box);
-  item.order = flex.order;
+  item.margin = box.margin;
+  item.limits = box.limits;
+  item.main_edges = box.padding_border.sum(axes_.main);
+  item.specified_cross = specified[axes_.cross];
   item.grow = std::max(Length(0), usable_or_zero(flex.flex_grow));
   item.shrink = usable(flex.flex_shrink) ? std::max(0.0f, flex.flex_shrink) : 1;
+  item.order = flex.order;
   item.align = ResolvedAlignSelf(child, node_);
-  const Edges& margin = item.box.margin;
-  const bool auto_margin = !present(margin.start(axes_.cross)) || !present(margin.end(axes_.cross));
-  item.stretches = IsStretch(item.align) && !auto_margin && !present(item.specified[axes_.cross]);
+  const bool auto_margin =
+      !present(box.margin.start(axes_.cross)) || !present(box.margin.end(axes_.cross));
+  item.stretches = IsStretch(item.align) && !auto_margin && !present(item.specified_cross);
   item.on_baseline = item.align == AlignSelf::Baseline && !auto_margin;
+  item.base = base_size(item, specified[axes_.main]);
+  item.main_size = item.limits.clamp(axes_.main, item.base);
   return item;
 }
 
-void Flex::find_base_sizes() {
-  for (FlexItem& item : items_) {
-    const DefLength& basis = item.node->style().flex->flex_basis;
-    item.base = std::max(basis.resolve(inner_[axes_.main], item.node->resolve_calc), Length(0));
-    if (!present(item.base)) item.base = base_from_ratio(item);
-    if (!present(item.base)) item.base = measured_base(item);
-    item.main_size = item.box.limits.clamp(axes_.main, item.base);
-  }
-}
-
-Length Flex::base_from_ratio(const FlexItem& item) const {
+// The size that the item starts from on the main axis: flex-basis, or what its aspect ratio makes
+// of the cross size, or the size that it takes when it is left alone.
+Length Flex::base_size(const FlexItem& item, Length specified_main) {
   const Style& style = item.node->style();
-  const Length ratio = style.aspect_ratio();
-  if (!present(ratio) || present(item.specified[axes_.main])) return kAbsent;
-  Length cross = style.length(axes_.cross).resolve(inner_[axes_.cross], item.node->resolve_calc);
-  if (!present(cross) && IsStretch(item.align)) cross = inner_[axes_.cross];
-  return axes_.main == Axis::X ? cross * ratio : cross / ratio;
-}
+  const BOResolveCalcFunc calc = item.node->resolve_calc;
+  const Length basis = style.flex->flex_basis.resolve(inner_[axes_.main], calc);
+  if (present(basis)) return std::max(basis, Length(0));
 
-Length Flex::measured_base(const FlexItem& item) {
-  const Length cross_room = available_inner_[axes_.cross] - item.box.margin.sum(axes_.cross);
-  Request request;
-  request.size = item.specified;
-  if (!present(request.size[axes_.cross]) && IsStretch(item.align))
-    request.size[axes_.cross] = cross_room;
-  request.size = item.box.limits.clamp(request.size);
-  if (present(request.size[axes_.main]) && !needs_measuring(*item.node))
-    return request.size[axes_.main];
-  request.available[axes_.cross] = cross_room;
-  request.parent_inner = available_inner_;
+  const Length ratio = style.aspect_ratio();
+  if (present(ratio) && !present(specified_main)) {
+    Length cross = style.length(axes_.cross).resolve(inner_[axes_.cross], calc);
+    if (!present(cross) && IsStretch(item.align)) cross = inner_[axes_.cross];
+    if (present(cross)) return axes_.main == Axis::X ? cross * ratio : cross / ratio;
+  }
+
+  const Length cross_room = available_inner_[axes_.cross] - item.margin.sum(axes_.cross);
+  const bool fills_cross = !present(item.specified_cross) && IsStretch(item.align);
+  const Size size = item.limits.clamp(
+      SizeAt(axes_.main, specified_main, fills_cross ? cross_room : item.specified_cross));
+  if (present(size[axes_.main]) && !needs_measuring(*item.node)) return size[axes_.main];
+  const Request request{.size = size,
+                        .available = SizeAt(axes_.main, kAbsent, cross_room),
+                        .parent_inner = available_inner_};
   return Compute(pass_, *item.node, request).size[axes_.main];
 }
 
@@ -353,38 +361,35 @@ void Flex::resolve_flexible_sizes() {
 
 Length Flex::cross_size_before_lines(const FlexItem& item) const {
   const Axis cross = axes_.cross;
-  Length size = item.specified[cross];
-  if (item.stretches && !waits_for_line(item)) size = inner_[cross] - item.box.margin.sum(cross);
+  Length size = item.specified_cross;
+  if (item.stretches && !waits_for_line(item)) size = inner_[cross] - item.margin.sum(cross);
   if (!present(size)) {
     const Length ratio = item.node->style().aspect_ratio();
     size = cross == Axis::X ? item.main_size * ratio : item.main_size / ratio;
   }
-  return item.box.limits.clamp(cross, size);
+  return item.limits.clamp(cross, size);
 }
 
 void Flex::find_cross_sizes() {
   const bool is_final = request_.kind == RequestKind::Position;
   for (FlexItem& item : items_) {
-    Request request;
-    request.size[axes_.main] = item.main_size;
-    request.size[axes_.cross] = cross_size_before_lines(item);
-    request.available[axes_.cross] =
-        available_inner_[axes_.cross] - item.box.margin.sum(axes_.cross);
-    request.parent_inner[axes_.main] = inner_size_[axes_.main];
-    request.parent_inner[axes_.cross] = available_inner_[axes_.cross];
+    const Length cross_room = available_inner_[axes_.cross] - item.margin.sum(axes_.cross);
     // Only a final layout knows baselines.
-    if (item.on_baseline || (is_final && !waits_for_line(item)))
-      request.kind = RequestKind::Position;
-    item.result = Compute(pass_, *item.node, request);
+    const bool places = item.on_baseline || (is_final && !waits_for_line(item));
+    const Request request{
+        .size = SizeAt(axes_.main, item.main_size, cross_size_before_lines(item)),
+        .available = SizeAt(axes_.main, kAbsent, cross_room),
+        .parent_inner = SizeAt(axes_.main, inner_size_[axes_.main], available_inner_[axes_.cross]),
+        .kind = places ? RequestKind::Position : RequestKind::Size};
+    item.set_result(Compute(pass_, *item.node, request));
   }
 }
 
 Length Flex::natural_cross_size(const FlexLine& line) const {
   const Axis cross = axes_.cross;
   const auto baseline = [&](const FlexItem& item) {
-    const Edges& margin = item.box.margin;
-    return (wrap_reversed_ ? margin.end(cross) : margin.start(cross)) +
-           item.result.first_baseline[cross];
+    const Edges& margin = item.margin;
+    return (wrap_reversed_ ? margin.end(cross) : margin.start(cross)) + item.first_baseline[cross];
   };
   Length line_baseline = 0;
   for (const FlexItem& item : line.items)
@@ -439,13 +444,11 @@ void Flex::stretch_items() {
   for (const FlexLine& line : lines_) {
     for (FlexItem& item : line.items) {
       if (!waits_for_line(item)) continue;
-      Request request;
-      request.size[axes_.main] = item.main_size;
-      request.size[cross] =
-          item.box.limits.clamp(cross, line.cross_size - item.box.margin.sum(cross));
-      request.parent_inner = inner_size_;
-      request.kind = RequestKind::Position;
-      item.result = Compute(pass_, *item.node, request);
+      const Length cross_size = item.limits.clamp(cross, line.cross_size - item.margin.sum(cross));
+      const Request request{.size = SizeAt(axes_.main, item.main_size, cross_size),
+                            .parent_inner = inner_size_,
+                            .kind = RequestKind::Position};
+      item.set_result(Compute(pass_, *item.node, request));
     }
   }
 }
@@ -459,11 +462,11 @@ void Flex::share_main_space() {
     int auto_margins = 0;
     for (const FlexItem& item : line.items) {
       free -= item.outer_main_size(main);
-      auto_margins += !present(item.box.margin.start(main)) + !present(item.box.margin.end(main));
+      auto_margins += !present(item.margin.start(main)) + !present(item.margin.end(main));
     }
     if (free > 0 && auto_margins > 0) {
       for (FlexItem& item : line.items) {
-        Edges& margin = item.box.margin;
+        Edges& margin = item.margin;
         margin.start(main) = or_else(margin.start(main), free / Length(auto_margins));
         margin.end(main) = or_else(margin.end(main), free / Length(auto_margins));
       }
@@ -481,10 +484,10 @@ void Flex::share_cross_space() {
   for (const FlexLine& line : lines_) {
     for (FlexItem& item : line.items) {
       const Length free = line.cross_size - item.outer_cross_size(axes_.cross);
-      Length& start = cross_start(item.box.margin);
-      Length& end = cross_end(item.box.margin);
+      Length& start = cross_start(item.margin);
+      Length& end = cross_end(item.margin);
       if (item.on_baseline)
-        baseline = std::max(baseline, start + item.result.first_baseline[axes_.cross]);
+        baseline = std::max(baseline, start + item.first_baseline[axes_.cross]);
       else if (!present(start))
         start = present(end) ? free : free / 2;
       else if (!present(end))
@@ -495,8 +498,7 @@ void Flex::share_cross_space() {
   }
   for (FlexItem& item : items_) {
     if (item.on_baseline)
-      item.cross_offset =
-          baseline - item.result.first_baseline[axes_.cross] - cross_start(item.box.margin);
+      item.cross_offset = baseline - item.first_baseline[axes_.cross] - cross_start(item.margin);
   }
 }
 
@@ -516,21 +518,21 @@ Result Flex::place_items() {
   for (const FlexLine& line : lines_) {
     Length position = main_start(edges);
     for (FlexItem& item : line.items) {
-      const Size size = item.result.size;
-      Point origin;
+      const Size size = item.size;
       position += item.main_offset;
-      origin[main] = position + main_start(item.box.margin);
-      origin[cross] = line_position + item.cross_offset + or_zero(cross_start(item.box.margin));
-      if (axes_.main_reversed) origin[main] = size_[main] - origin[main] - size[main];
-      if (wrap_reversed_) origin[cross] = size_[cross] - origin[cross] - size[cross];
+      Length along = position + main_start(item.margin);
+      Length across = line_position + item.cross_offset + or_zero(cross_start(item.margin));
+      if (axes_.main_reversed) along = size_[main] - along - size[main];
+      if (wrap_reversed_) across = size_[cross] - across - size[cross];
+      const Point origin = PointAt(main, along, across);
       SetOrigin(*item.node, origin);
-      position += size[main] + item.box.margin.sum(main);
+      position += size[main] + item.margin.sum(main);
 
       const auto baseline = [&](Point ascent) {
         return Point{origin.x + ascent.x, origin.y + ascent.y};
       };
-      if (is_first) result.first_baseline = baseline(item.result.first_baseline);
-      result.last_baseline = baseline(item.result.last_baseline);
+      if (is_first) result.first_baseline = baseline(item.first_baseline);
+      result.last_baseline = baseline(item.last_baseline);
       is_first = false;
     }
     line_position += line.cross_size + spacing.between;
@@ -602,7 +604,6 @@ Result LayoutFlex(Pass& pass, Node& node, const Request& request, const Box& box
   const Arena::Scope scope(pass.arena);
   Flex flex(pass, node, request, box);
   flex.collect_items();
-  flex.find_base_sizes();
   flex.break_lines();
   flex.resolve_flexible_sizes();
   flex.find_cross_sizes();

@@ -54,6 +54,15 @@ struct Point {
   constexpr Length operator[](Axis axis) const { return axis == Axis::X ? x : y; }
 };
 
+// A point told by an axis and the one across it. Assembling it as a whole is what lets a compiler
+// keep it in registers, which counts where thousands of boxes are placed.
+constexpr Point PointAt(Axis axis, Length along, Length across) {
+  return axis == Axis::X ? Point{along, across} : Point{across, along};
+}
+constexpr Size SizeAt(Axis axis, Length along, Length across) {
+  return axis == Axis::X ? Size{along, across} : Size{across, along};
+}
+
 struct Rect {
   Point origin;
   Size size;

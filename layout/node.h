@@ -63,7 +63,21 @@ struct TextCaches {
 };
 
 class Node {
+  // What a parent with thousands of children looks at in each of them comes first.
+  Style style_;
+
  public:
+  BOMeasureFunc measure = nullptr;
+  BOResolveCalcFunc resolve_calc = nullptr;
+  LayoutUnit unit;
+  // Set while the node is being laid out: its children must not change then.
+  bool busy = false;
+
+  void* external_host = nullptr;
+  BOBaselineFunc baseline = nullptr;
+  BOFreeCalcHandleFunc free_calc_handle = nullptr;
+  BODirtyFunc dirty_callback = nullptr;
+
   Node() = default;
   Node(const Node&) = delete;
   Node& operator=(const Node&) = delete;
@@ -114,17 +128,6 @@ class Node {
   TextCaches* text_caches() const { return text_caches_.get(); }
   void set_measure(BOMeasureFunc measure);
 
-  void* external_host = nullptr;
-  BOMeasureFunc measure = nullptr;
-  BOBaselineFunc baseline = nullptr;
-  BOResolveCalcFunc resolve_calc = nullptr;
-  BOFreeCalcHandleFunc free_calc_handle = nullptr;
-  BODirtyFunc dirty_callback = nullptr;
-  LayoutUnit unit;
-
-  // Set while the node is being laid out: its children must not change then.
-  bool busy = false;
-
  private:
   void stop_if_busy() const;
   size_t index_of(const Node& child) const;
@@ -143,7 +146,6 @@ class Node {
   Node* parent_ = nullptr;
   size_t last_index_ = 0;  // where the node stood among its siblings when it was last looked up
   std::vector<Node*> children_;
-  Style style_;
   std::unique_ptr<TextCaches> text_caches_;
   std::vector<int32_t> calc_handles_;  // one reference each, in the order in which they came
 };
