@@ -73,7 +73,10 @@ struct ProgramError::State {
     if (IsCurrent()) group.persistent_handles.Delete(handle);
   }
 
-  Value error() const { return IsCurrent() ? *group.persistent_handles.Find(handle) : Value(); }
+  Value error() const {
+    const Value* error = IsCurrent() ? group.persistent_handles.Find(handle) : nullptr;
+    return error ? *error : Value();
+  }
 
   // The exception may have left its isolate, and another thread may run in the group by now.
   bool IsCurrent() const {

@@ -114,6 +114,7 @@ void Heap::OpenPage(size_t index) {
   Memory memory;
   if (empty_pages_.empty()) {
     memory = NewMemory(kPageSize);
+    if (!memory) Fatal(kOutOfMemoryMessage);
     capacity_ += kPageSize;
   } else {
     memory = std::move(empty_pages_.back());
@@ -126,18 +127,14 @@ void Heap::OpenPage(size_t index) {
 }
 
 HeapObject* Heap::AllocateLarge(size_t bytes) {
-  if (bytes > kLargestObject) throw std::bad_alloc();
-  LargeObject& large = large_objects_.emplace_back(LargeObject{NewMemory(bytes), bytes});
+  Memory memory = bytes <= kLargestObject ? NewMemory(bytes) : nullptr;
+  if (!memory) throw std::bad_alloc();
+  HeapObject* object = reinterpret_cast<HeapObject*>(memory.get());
+  large_objects_.push_back({std::move(memory), bytes});
   used_ += bytes;
   capacity_ += bytes;
   allocated_since_collection_ += bytes;
-  return reinterpret_cast<HeapObject*>(large.memory.get());
-}
-
-Heap::Memory Heap::NewMemory(size_t size) {
-  Memory memory(static_cast<char*>(std::malloc(size)));
-  if (!memory) throw std::bad_alloc();
-  return memory;
+  return object;
 }
 
 void Heap::AddExternal(int64_t bytes) {

@@ -24,7 +24,8 @@ class Heap {
   Heap(const Heap&) = delete;
   Heap& operator=(const Heap&) = delete;
 
-  // A new object whose plain words are zero and whose references are null. Throws std::bad_alloc.
+  // A new object whose plain words are zero and whose references are null. Throws std::bad_alloc
+  // when a large object finds no room; without room for a small one the process ends.
   template <typename T>
   T& New(size_t extra_bytes = 0) {
     return New<T>(T::kClass, extra_bytes);
@@ -88,7 +89,7 @@ class Heap {
     void operator()(void* memory) const { std::free(memory); }
   };
   using Memory = std::unique_ptr<char, Release>;
-  static Memory NewMemory(size_t size);  // throws std::bad_alloc
+  static Memory NewMemory(size_t size) { return Memory(static_cast<char*>(std::malloc(size))); }
 
   struct FreeCell : HeapObject {
     FreeCell* next;

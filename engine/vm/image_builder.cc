@@ -78,18 +78,23 @@ void ImageBuilder::DescribeClass(const ClassDeclaration& declaration) {
   const Class& superclass = declaration.superclass_.reference == kNoReference
                                 ? *group_.classes[kObjectClass]
                                 : *group_.classes[ClassIdOf(declaration.superclass_)];
-  // The C++ object is the first native field, and all native fields come first.
-  const bool new_object = declaration.stands_for_objects_ && !superclass.stands_for_objects;
-  const int new_native_fields = declaration.native_fields_ + new_object;
-  if ((new_native_fields > 0 && superclass.instance_words != 1 + superclass.native_fields) ||
-      (new_object && superclass.native_fields > 0)) {
-    Fatal("Class '%s' adds native fields behind other fields of its superclass.",
-          declaration.name_.c_str());
-  }
   klass.superclass = superclass.value();
-  klass.stands_for_objects = superclass.stands_for_objects || new_object;
+  klass.stands_for_objects = superclass.stands_for_objects || declaration.stands_for_objects_;
+
+  // The C++ object is the first native field, and all native fields come first.
+  const bool new_object = klass.stands_for_objects && !superclass.stands_for_objects;
+  const int new_native_fields = declaration.native_fields_ + new_object;
+  const bool behind_others = new_native_fields != 0 && superclass.instance_words > 1;
+  constexpr int kMostNativeFields = 100;
+  if (behind_others || new_native_fields < 0 || new_native_fields > kMostNativeFields) {
+    Fatal("Class '%s' can't have native fields behind those of its superclass, nor more than %d.",
+          declaration.name_.c_str(), kMostNativeFields);
+  }
   klass.native_fields = superclass.native_fields + new_native_fields;
   klass.instance_words = superclass.instance_words + new_native_fields;
+  if (klass.instance_words + declaration.fields_.size() > UINT16_MAX) {
+    Fatal("Class '%s' has too many fields.", declaration.name_.c_str());
+  }
 
   std::vector<Value> fields;
   for (const FieldDeclaration& field : declaration.fields_) {

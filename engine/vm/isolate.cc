@@ -187,6 +187,7 @@ void IsolateGroup::Collect(Thread& thread) {
   last_collection_micros_ = TimelineMicros() - start;
 
   if (finalizers.empty()) return;
+  // As if the thread had left its isolate: others may run in the group meanwhile.
   Isolate* isolate = std::exchange(thread.isolate, nullptr);
   const bool may_raise = std::exchange(thread.may_raise, false);
   lock_.unlock();

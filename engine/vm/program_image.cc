@@ -9,7 +9,6 @@ namespace vm {
 namespace {
 
 constexpr uint32_t kReferencesOfProgram = 1 << 20;
-constexpr int kMostNativeFields = 100;
 
 uint32_t NextFirstReference() {
   static std::atomic<uint32_t> programs = 0;
@@ -80,9 +79,6 @@ ClassDeclaration& ClassDeclaration::Extends(ClassRef superclass) {
 }
 
 ClassDeclaration& ClassDeclaration::NativeFields(int count) {
-  if (count < 0 || count > kMostNativeFields) {
-    Fatal("Class '%s' can't have %d native fields.", name_.c_str(), count);
-  }
   native_fields_ = count;
   return *this;
 }

@@ -123,7 +123,8 @@ class VM_EXPORT ClassDeclaration {
   ClassDeclaration(ProgramImage& image, std::string name, ClassRef reference);
 
   ClassDeclaration& Extends(ClassRef superclass);  // one that has been declared before
-  ClassDeclaration& NativeFields(int count);       // words for the embedder, besides inherited ones
+  // Words for the embedder. A superclass then has no fields at all.
+  ClassDeclaration& NativeFields(int count);
   // Its instances, and those of subclasses, are made with a NativeObject.
   ClassDeclaration& StandsForObjects();
 

@@ -119,6 +119,7 @@ struct Dart_GenericHandle {
   int32_t kind;
   const void* handle;  // persistent, or weak or finalizable, as `kind` says
 };
+static_assert(sizeof(Dart_GenericHandle) == 16);
 VM_API Dart_Handle Dart_NewGrowableListOfGenericHandles(const Dart_GenericHandle* elements,
                                                         intptr_t length);
 VM_API Dart_Handle Dart_GrowableListGetLength(Dart_PersistentHandle list, intptr_t* length);

@@ -147,6 +147,36 @@ TEST_F(ProgramTest, ErrorsDontLeaveFunctionPointers) {
   EXPECT_EQ(42, slots.call_handler(handler, const_cast<TestSlots*>(&slots)));
 }
 
+// A closure of the renderer's may run in the isolate of its window while another one is in a call.
+TEST_F(ProgramTest, ACallGoesOnAfterAVisitToAnotherIsolate) {
+  static TestSlots slots;
+  static Dart_Isolate other;
+  slots = Slots();
+  other = Dart_CreateIsolateInGroup("other", nullptr);
+  Dart_SetNativeResolver(App(), [](const char*, uintptr_t) -> Dart_NativeFunction {
+    return [](const Dart_NativeArguments& arguments) -> Dart_Handle {
+      const Dart_Isolate own = Dart_CurrentIsolate();
+      Dart_ExitIsolate();
+      Dart_EnterIsolate(other);
+      Dart_EnterScope();
+      const intptr_t token = Dart_EnterGenerated();
+      EXPECT_EQ("Hello window!", Text(slots.greet(String("window"))));
+      Dart_CollectGarbage();
+      EXPECT_FALSE(slots.check(true));
+      Dart_ExitGenerated(token);
+      Dart_ExitScope();
+      Dart_ExitIsolate();
+      Dart_EnterIsolate(own);
+      return arguments[0];
+    };
+  });
+  EXPECT_EQ("mine", Text(Call(App(), "callHost", {String("mine")})));
+  Dart_ExitScope();
+  Dart_ShutdownIsolate();
+  Dart_EnterIsolate(other);
+  Dart_EnterScope();
+}
+
 TEST_F(ProgramTest, AnErrorBringsBackTheIsolateThatWasLeft) {
   const TestSlots slots = Slots();
   const Dart_Isolate own = Dart_CurrentIsolate();

@@ -41,10 +41,12 @@ Value Fail(const Arguments& arguments) {
   vm::ThrowError(vm::ToUtf8(arguments[0]));
 }
 
-// The embedder's function fails in the middle of this one.
+// Whatever the embedder does in between, the list stays.
 Value CallHost(const Arguments& arguments) {
   const Guard guard;
-  return host_check(arguments[0]);
+  const Dart_Handle list = vm::HandleOf(vm::NewList({arguments[0]}));
+  const Value answer = host_check(arguments[0]);
+  return vm::ListAt(vm::ValueOf(list), 0) == arguments[0] ? answer : Value();
 }
 
 Value Recurse(const Arguments& arguments) { return recurse(arguments[0]); }
