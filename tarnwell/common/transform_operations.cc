@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace tarnwell {
 
@@ -327,8 +328,60 @@ TransformOperationPtr InterpolatedTransformOperation::Create(TransformOperations
                                                              TransformOperations to,
                                                              int32_t starting_index,
                                                              double progress) {
-  return MakeRefCounted<InterpolatedTransformOperation>(std::move(from), std::move(to),
+  // A transition that gets a new end before it is over starts from one of these: a page that does
+  // so on every frame would nest them without end.
+  constexpr int kMaxNesting = 100;
+  return MakeRefCounted<InterpolatedTransformOperation>(LimitNesting(from, kMaxNesting - 1),
+                                                        LimitNesting(to, kMaxNesting - 1),
                                                         starting_index, progress);
+}
+
+InterpolatedTransformOperation::InterpolatedTransformOperation(TransformOperations from,
+                                                               TransformOperations to,
+                                                               int32_t starting_index,
+                                                               double progress)
+    : TransformOperation(Interpolated),
+      from_(std::move(from)),
+      to_(std::move(to)),
+      starting_index_(starting_index),
+      progress_(progress),
+      nesting_(1 + std::max(Nesting(from_), Nesting(to_))) {}
+
+int InterpolatedTransformOperation::Nesting(const TransformOperations& list) {
+  int nesting = 0;
+  for (const TransformOperationPtr& operation : list.operations) {
+    if (operation->GetType() != Interpolated) continue;
+    auto& inner = static_cast<const InterpolatedTransformOperation&>(*operation);
+    nesting = std::max(nesting, inner.nesting_);
+  }
+  return nesting;
+}
+
+// Puts the end that they lead to in the place of the innermost ones, which hardly show any more.
+TransformOperations InterpolatedTransformOperation::LimitNesting(const TransformOperations& list,
+                                                                 int limit) {
+  if (Nesting(list) <= limit) return list;
+  TransformOperations limited;
+  for (const TransformOperationPtr& operation : list.operations) {
+    if (Nesting({{operation}}) <= limit) {
+      limited.operations.push_back(operation);
+      continue;
+    }
+    auto& inner = static_cast<const InterpolatedTransformOperation&>(*operation);
+    auto used = [&inner](const TransformOperations& all) {
+      const size_t start = std::min<size_t>(inner.starting_index_, all.operations.size());
+      return TransformOperations{{all.operations.begin() + start, all.operations.end()}};
+    };
+    if (limit > 0) {
+      limited.operations.push_back(MakeRefCounted<InterpolatedTransformOperation>(
+          LimitNesting(used(inner.from_), limit - 1), LimitNesting(used(inner.to_), limit - 1), 0,
+          inner.progress_));
+    } else {
+      std::ranges::copy(LimitNesting(used(inner.to_), 0).operations,
+                        std::back_inserter(limited.operations));
+    }
+  }
+  return limited;
 }
 
 bool InterpolatedTransformOperation::operator==(const TransformOperation& other) const {

@@ -235,15 +235,11 @@ class PerspectiveTransformOperation final : public TransformOperation {
 // Blends two lists as matrices each time it is applied, for their matrices depend on the box.
 class InterpolatedTransformOperation final : public TransformOperation {
  public:
+  // The operations before `starting_index` are left out.
   static TransformOperationPtr Create(TransformOperations from, TransformOperations to,
                                       int32_t starting_index, double progress);
   InterpolatedTransformOperation(TransformOperations from, TransformOperations to,
-                                 int32_t starting_index, double progress)
-      : TransformOperation(Interpolated),
-        from_(std::move(from)),
-        to_(std::move(to)),
-        starting_index_(starting_index),
-        progress_(progress) {}
+                                 int32_t starting_index, double progress);
 
   bool operator==(const TransformOperation& other) const override;
   void Apply(TransformationMatrix& transform, const Size& border_box) const override;
@@ -254,9 +250,13 @@ class InterpolatedTransformOperation final : public TransformOperation {
   uint32_t BoxSizeDependencies() const override;
 
  private:
+  static int Nesting(const TransformOperations& list);
+  static TransformOperations LimitNesting(const TransformOperations& list, int limit);
+
   const TransformOperations from_, to_;
   const int32_t starting_index_;
   const double progress_;
+  const int nesting_;  // How many of these lie in each other, this one included.
 };
 
 }  // namespace tarnwell

@@ -231,6 +231,19 @@ TEST(InterpolatedTransformOperation, BlendsWhenTheBoxIsKnown) {
   EXPECT_PRED2(Near, MatrixOf(*quarter), TransformationMatrix::Affine(1.5, 0, 0, 1, 25, 0));
 }
 
+// A page that moves the goal on every frame.
+TEST(InterpolatedTransformOperation, TakesEndlessNewGoals) {
+  TransformOperations current{{Translate(Length::Percent(0.5))}};
+  for (int i = 0; i < 20'000; ++i) {
+    const TransformOperations goal{{Scale(1, 1), Translate(Length::Percent(i % 2))}};
+    current = {{InterpolatedTransformOperation::Create(current, goal, 0, 0.1)}};
+  }
+  // From the last goal but one, each step went a tenth of the way to 0 and to 200 pixels in turn.
+  TransformationMatrix matrix;
+  current.Apply(matrix, kBox);
+  EXPECT_NEAR(matrix.m[3][0], 200 * 0.1 / (1 - 0.9 * 0.9), 0.01);
+}
+
 TEST(TransformOperations, Compares) {
   const TransformOperations list{{Scale(2, 2), Translate(Length::Fixed(1))}};
   EXPECT_EQ(list, (TransformOperations{{Scale(2, 2), Translate(Length::Fixed(1))}}));
