@@ -35,16 +35,6 @@ class SelectorWriter {
     }
   }
 
-  static const SelectorFragment* related(const SelectorFragment& fragment) {
-    return fragment.relation.visit([&](auto position) -> const SelectorFragment* {
-      if constexpr (position == SelectorRelationType::None) {
-        return nullptr;
-      } else {
-        return &*fragment.relation.payload(position);
-      }
-    });
-  }
-
   void write_compound(const SelectorFragment& compound) {
     write_name(compound.tag_name);
     if (!compound.id.empty()) {

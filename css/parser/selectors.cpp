@@ -416,20 +416,10 @@ std::optional<Selector> parse_selector_only(std::string_view text, Warning* refu
 
 uint16_t weight_of(const SelectorFragment& fragment) {
   uint64_t weight = 0;
-  const SelectorFragment* compound = &fragment;
-  while (compound) {
+  for (const SelectorFragment* compound = &fragment; compound; compound = related(*compound)) {
     weight += compound->tag_name.empty() ? 0 : 1;
     weight += compound->id.empty() ? 0 : 0x2000;
     weight += std::min<size_t>(compound->classes.size(), 255) << 5;
-    const SelectorRelationType& relation = compound->relation;
-    compound = relation.is(SelectorRelationType::None)
-                   ? nullptr
-                   : relation.visit([&](auto index) -> const SelectorFragment* {
-                       if constexpr (index == 0)
-                         return nullptr;
-                       else
-                         return &*relation.payload(index);
-                     });
   }
   return static_cast<uint16_t>(std::min<uint64_t>(weight, UINT16_MAX));
 }

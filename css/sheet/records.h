@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "css/base/array.h"
@@ -79,6 +80,21 @@ struct SelectorFragment {
   // Unlike that of other records, the last two fields may be missing (css/base/stored.h).
   ReadStatus read(StoredReader& in);
 };
+
+// The compound to the left that this one is related to; null if there is none.
+inline const SelectorFragment* related(const SelectorFragment& fragment) {
+  return fragment.relation.visit([&](auto index) -> const SelectorFragment* {
+    if constexpr (index == SelectorRelationType::None) {
+      return nullptr;
+    } else {
+      return &*fragment.relation.payload(index);
+    }
+  });
+}
+
+inline SelectorFragment* related(SelectorFragment& fragment) {
+  return const_cast<SelectorFragment*>(related(std::as_const(fragment)));
+}
 
 // The alternatives of a selector list.
 struct Selector {

@@ -94,7 +94,8 @@ OwnedBytes StyleSheetImportIndex::serialize_bincode() const { return store(entri
 // --- Resource ---
 
 void StyleSheetResource::add(std::string_view path, StyleSheet sheet) {
-  sheets_.insert_or_assign(std::string(path_key(path)), std::move(sheet));
+  sheets_.insert_or_assign(std::string(path_key(path)),
+                           std::make_shared<StyleSheet>(std::move(sheet)));
 }
 
 Array<Warning> StyleSheetResource::add_source(std::string_view path, std::string_view source,
@@ -110,9 +111,9 @@ Array<Warning> StyleSheetResource::add_bincode(std::string_view path, const Lent
   return warnings;
 }
 
-const StyleSheet* StyleSheetResource::find(std::string_view path) const {
+std::shared_ptr<const StyleSheet> StyleSheetResource::share(std::string_view path) const {
   const auto sheet = sheets_.find(path_key(path));
-  return sheet == sheets_.end() ? nullptr : &sheet->second;
+  return sheet == sheets_.end() ? nullptr : sheet->second;
 }
 
 Array<StrRef> StyleSheetResource::direct_dependencies(std::string_view path) const {
@@ -129,7 +130,7 @@ OwnedBytes StyleSheetResource::serialize_bincode(std::string_view path) const {
 StyleSheetImportIndex StyleSheetResource::generate_import_indexes() const {
   StyleSheetImportIndex index;
   for (const auto& [path, sheet] : sheets_) {
-    const StyleSheetV1* const body = sheet.get_if<StyleSheet::V1>();
+    const StyleSheetV1* const body = sheet->get_if<StyleSheet::V1>();
     index.insert(path, body ? body->imports : Array<StrRef>());
   }
   return index;
@@ -154,16 +155,6 @@ class TagNamePrefixer {
   }
 
  private:
-  static SelectorFragment* related(SelectorFragment& fragment) {
-    return fragment.relation.visit([&](auto position) -> SelectorFragment* {
-      if constexpr (position == 0) {
-        return nullptr;
-      } else {
-        return &*fragment.relation.payload(position);
-      }
-    });
-  }
-
   void add_to(SelectorFragment& compound) {
     if (!compound.tag_name.empty()) {
       name_.assign(prefix_).append(compound.tag_name.text());
@@ -186,10 +177,12 @@ class TagNamePrefixer {
 }  // namespace
 
 void StyleSheetResource::add_tag_name_prefix(std::string_view path, std::string_view prefix) {
-  const auto sheet = sheets_.find(path_key(path));
-  if (sheet == sheets_.end() || !sheet->second.is(StyleSheet::V1)) return;
+  const auto found = sheets_.find(path_key(path));
+  if (found == sheets_.end() || !found->second->is(StyleSheet::V1)) return;
+  std::shared_ptr<StyleSheet>& sheet = found->second;
+  if (sheet.use_count() > 1) sheet = std::make_shared<StyleSheet>(*sheet);
   TagNamePrefixer prefixer(prefix);
-  for (Rule& rule : sheet->second.get<StyleSheet::V1>().rules) {
+  for (Rule& rule : sheet->get<StyleSheet::V1>().rules) {
     prefixer.add_to(rule.selector.fragments);
   }
 }

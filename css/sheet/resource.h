@@ -60,7 +60,9 @@ class StyleSheetResource {
   Array<Warning> add_bincode(std::string_view path, const LentBytes& bytes);
 
   // Null if there is no such sheet.
-  const StyleSheet* find(std::string_view path) const;
+  const StyleSheet* find(std::string_view path) const { return share(path).get(); }
+  // For whoever keeps the sheet, as it is now.
+  std::shared_ptr<const StyleSheet> share(std::string_view path) const;
   Array<StrRef> direct_dependencies(std::string_view path) const;
   // Puts the prefix in front of every tag name in the selectors of this sheet.
   void add_tag_name_prefix(std::string_view path, std::string_view prefix);
@@ -69,7 +71,7 @@ class StyleSheetResource {
   StyleSheetImportIndex generate_import_indexes() const;
 
  private:
-  std::map<std::string, StyleSheet, std::less<>> sheets_;
+  std::map<std::string, std::shared_ptr<StyleSheet>, std::less<>> sheets_;
 };
 
 }  // namespace bo

@@ -37,7 +37,7 @@ std::string variant_text(const Variant<Tag, Payloads...>& value) {
 }  // namespace detail
 
 template <class T>
-std::string debug_text(const T& value) {
+[[gnu::noinline]] std::string debug_text(const T& value) {
   if constexpr (std::is_arithmetic_v<T>) {
     char digits[32];
     return std::string(digits, std::to_chars(digits, std::end(digits), value).ptr);

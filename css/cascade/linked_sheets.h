@@ -1,0 +1,93 @@
+// Stylesheets together with all that they import, ready to be matched against elements and to be
+// edited. An edit stays within the linked sheet: the resource that it came from doesn't change.
+//
+//   StyleSheetGroup page;
+//   page.append(link(resource, "app", 0, warnings));
+//   page.append(link(resource, "pages/index", 0, warnings));
+//   MatchedRuleList matched = page.match(ancestors_and_element);
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "css/cascade/linked_rule.h"
+#include "css/cascade/matching.h"
+#include "css/sheet/resource.h"
+
+namespace bo {
+
+class LinkedStyleSheet {
+ public:
+  LinkedStyleSheet() = default;
+  explicit LinkedStyleSheet(uint64_t scope) : scope_(scope) {}
+
+  // Puts a sheet behind all others: its rules win over theirs.
+  void append(std::shared_ptr<const StyleSheet> sheet);
+
+  // The component that the sheets belong to; 0 for none.
+  uint64_t scope() const { return scope_; }
+  size_t sheet_count() const { return sheets_.size(); }
+  std::vector<const FontFace*> get_font_face() const;
+
+  // Rules are numbered through all sheets.
+  uint32_t rules_count() const { return uint32_t(rules_.size()); }
+  const LinkedRule* get_rule(uint32_t number) const;
+  // Adds a rule behind all others and gives its number.
+  uint32_t add_rule(LinkedRule rule);
+  // Gives the old rule, or nothing if there is no rule of this number.
+  std::optional<LinkedRule> replace_rule(uint32_t number, LinkedRule rule);
+
+  // Adds the rules whose selectors match the last element of a chain that begins at the root.
+  // Whether their media conditions hold is for the caller to see. `sheet_index` is the place of
+  // this linked sheet among others.
+  void match(std::span<const StyleQuery> chain, uint16_t sheet_index,
+             MatchedRuleList& matched) const;
+
+ private:
+  void update_index();
+  void add_to_index(uint32_t number);
+
+  uint64_t scope_ = 0;
+  std::vector<std::shared_ptr<const StyleSheet>> sheets_;
+  std::vector<LinkedRule> rules_;
+  // A rule is found by the first class of each of its selectors.
+  std::unordered_map<std::string_view, std::vector<uint32_t>> rules_by_class_;
+  std::vector<uint32_t> rules_without_class_;
+};
+
+// Links a sheet with its imports, each in front of the sheet that imports it. Imports that are
+// missing or lead back to a sheet that is being linked are left out, with a warning.
+LinkedStyleSheet link(const StyleSheetResource& resource, std::string_view path, uint64_t scope,
+                      std::vector<Warning>& warnings);
+
+// The linked sheets of a page; later ones win.
+class StyleSheetGroup {
+ public:
+  // The number of a sheet has 16 bits in the weight of a rule.
+  static constexpr size_t max_size = 0x10000;
+
+  size_t len() const { return sheets_.size(); }
+  bool is_empty() const { return sheets_.empty(); }
+  void clear() { sheets_.clear(); }
+
+  // Gives the place of the sheet, or nothing if the group is full.
+  std::optional<uint16_t> append(LinkedStyleSheet sheet);
+  // False if there is no such place.
+  bool replace(size_t index, LinkedStyleSheet sheet);
+  // Null if there is no such place.
+  LinkedStyleSheet* style_sheet(size_t index);
+
+  std::vector<const FontFace*> get_font_face() const;
+  MatchedRuleList match(std::span<const StyleQuery> chain) const;
+
+ private:
+  std::vector<LinkedStyleSheet> sheets_;
+};
+
+}  // namespace bo
