@@ -164,7 +164,8 @@ void BONodeStyleSetAspectRatio(NodePtr node, float ratio) {
   node->set(&Style::other, &bo::layout::OtherStyle::aspect_ratio, ratio);
 }
 void BONodeStyleSetAspectRatioAuto(NodePtr node) {
-  node->set(&Style::other, &bo::layout::OtherStyle::aspect_ratio, std::optional<float>());
+  static constexpr std::optional<float> kNone;
+  node->set(&Style::other, &bo::layout::OtherStyle::aspect_ratio, kNone);
 }
 BOKeywordValue BONodeStyleGetFlexDirection(NodePtr node) {
   const auto direction = static_cast<uint32_t>(node->style().flex->flex_direction);

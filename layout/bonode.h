@@ -64,7 +64,7 @@ void BOFreeString(char* text);
 // --- Tree ---
 
 // A child that has a parent already is taken out of it first. An index above the count ends the
-// process; a reference that isn't a child leaves everything as it is.
+// process; with a reference that isn't a child nothing is moved.
 void BONodeInsertChild(NodePtr parent, NodePtr child, size_t index);
 void BONodeAppendChild(NodePtr parent, NodePtr child);
 void BONodeInsertBefore(NodePtr parent, NodePtr child, NodePtr reference);

@@ -12,14 +12,14 @@ namespace {
 // The lowest address that the layout may reach on this thread's stack. What lies below is left to
 // the callbacks of the host.
 const char* FindStackEnd() {
-  constexpr size_t kLeftToCallbacks = 256 * 1024;
+  constexpr size_t kLeftToCallbacks = 1024 * 1024;
   pthread_attr_t attributes;
   if (pthread_getattr_np(pthread_self(), &attributes) != 0) return nullptr;
   void* lowest = nullptr;
   size_t size = 0;
   pthread_attr_getstack(&attributes, &lowest, &size);
   pthread_attr_destroy(&attributes);
-  return static_cast<const char*>(lowest) + std::min(kLeftToCallbacks, size / 2);
+  return static_cast<const char*>(lowest) + std::min(kLeftToCallbacks, size / 4);
 }
 
 const char* StackEnd() {

@@ -54,6 +54,7 @@ function randomNode(place, depth) {
   if (absolute) {
     style.pos = 'absolute';
     for (const [start, end] of [['l', 'r'], ['t', 'b']]) {
+      if (place.display === 'flex' && !place.wraps && chance(0.2)) continue;
       const inset = () => (chance(0.2) ? `${5 * below(12)}%` : below(40) - 5);
       const which = below(3);
       if (which !== 1) style[start] = inset();
@@ -99,6 +100,9 @@ function randomNode(place, depth) {
     } else if (typeof style.h !== 'number') {  // margins would collapse through an empty block
       style.h = 5 + below(40);
     }
+    // The host would round what a percentage makes of its size.
+    for (const name of ['w', 'h'])
+      if ((style.text || style.leaf) && typeof style[name] === 'string') delete style[name];
     return node;
   }
 
