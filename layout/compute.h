@@ -76,6 +76,7 @@ void SetOrigin(Node& node, Point origin);
 void SaveEdges(Node& node, const Box& box);
 
 // The algorithms behind Compute().
+Result LayoutLeaf(Pass& pass, Node& node, const Request& request, const Box& box);
 Result LayoutFlow(Pass& pass, Node& node, const Request& request, const Box& box);
 Result LayoutFlex(Pass& pass, Node& node, const Request& request, const Box& box);
 

@@ -118,8 +118,8 @@ std::span<InlineUnit> Flow::measure_units(std::span<Node*> nodes) {
     const Box unit_box = ResolveBox(*nodes[i], inner_);
     const Request request = request_for_unit(*nodes[i], unit_box);
     units[i] = {nodes[i], unit_box.margin, Compute(pass_, *nodes[i], request), {}};
-    units[i].result.first_baseline =
-        units[i].result.last_baseline;  // text goes on at the last line
+    // The text around a unit of several lines goes on at its last one.
+    units[i].result.first_baseline = units[i].result.last_baseline;
   }
   return units;
 }
