@@ -36,6 +36,7 @@ class SelectorWriter {
   }
 
   void write_compound(const SelectorFragment& compound) {
+    const size_t start = out_.size();
     write_name(compound.tag_name);
     if (!compound.id.empty()) {
       out_ += '#';
@@ -49,6 +50,7 @@ class SelectorWriter {
     if (compound.pseudo_elements != PseudoElementsType::None) {
       out_.append("::").append(keyword_texts<PseudoElementsType>[size_t(compound.pseudo_elements)]);
     }
+    if (reader_ == TextFor::CssReaders && out_.size() == start) out_ += '*';
   }
 
   void write(const PseudoClassesType& pseudo_class) {

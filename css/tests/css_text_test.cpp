@@ -129,8 +129,8 @@ TEST(CssText, OfSelectors) {
     ASSERT_TRUE(selector) << text;
     EXPECT_EQ(selector_text(selector->fragments), text);
   }
-  const std::optional<Selector> escaped = parse_selector_only(".w-1\\/2:nth-child(2n-1)");
-  EXPECT_EQ(selector_text(escaped->fragments, TextFor::CssReaders), ".w-1\\/2:nth-child(2n - 1)");
+  const std::string_view for_css = "* + .w-1\\/2:nth-child(2n - 1)";
+  EXPECT_EQ(selector_text(parse_selector_only(for_css)->fragments, TextFor::CssReaders), for_css);
 }
 
 StyleSheet parse(std::string_view source) {

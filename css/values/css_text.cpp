@@ -112,7 +112,10 @@ class Writer {
   void write(int32_t number) { out_ += std::to_string(number); }
 
   // The shortest digits that give the same number again, never with an exponent.
-  void write(float number) {
+  void write(float number) { write_shifted(number, 0); }
+
+  // With the decimal point moved to the right.
+  void write_shifted(float number, int places) {
     char digits[32];
     const char* const end =
         std::to_chars(digits, std::end(digits), number, std::chars_format::scientific).ptr;
@@ -125,6 +128,7 @@ class Writer {
     int exponent = 0;
     std::from_chars(text.data() + exponent_at + (text[exponent_at + 1] == '+' ? 2 : 1), end,
                     exponent);
+    if (number != 0) exponent += places;
     std::string significant;
     for (const char c : text.substr(0, exponent_at)) {
       if (c == '-') out_ += c;
@@ -522,7 +526,7 @@ class Writer {
 
   void write_percentage(float fraction) {
     if (for_css_) {
-      write(float(double(fraction) * 100));
+      write_shifted(fraction, 2);
     } else {
       char digits[64];
       out_.append(
