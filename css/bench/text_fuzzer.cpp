@@ -1,0 +1,28 @@
+// Whatever a style attribute sets must come back the same when it is written as CSS and read again.
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "css/base/string_store.h"
+#include "css/parser/declarations.h"
+#include "css/values/css_text.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  std::string scratch;
+  const std::string_view text =
+      bo::valid_utf8({reinterpret_cast<const char*>(data), size}, scratch);
+  std::vector<bo::Warning> warnings;
+  const bo::InlineRule rule = bo::parse_inline_style(text, warnings);
+  for (const bo::Property& property : rule.properties) {
+    const std::string value = bo::css_text(property, bo::TextFor::CssReaders);
+    // Variables keep their text, and two properties exist only as a part of others.
+    if (value.find("var(") != value.npos || property.is(bo::Property::CustomProperty)) continue;
+    const std::string declaration = std::string(property.get_property_name()) + ":" + value;
+    const bo::InlineRule again = bo::parse_inline_style(declaration, warnings);
+    if (again.properties.empty() || !(again.properties[0] == property)) {
+      std::fprintf(stderr, "%s\n", declaration.c_str());
+      std::abort();
+    }
+  }
+  return 0;
+}
