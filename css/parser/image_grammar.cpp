@@ -22,7 +22,9 @@ constexpr std::string_view side_words[] = {"center", "left", "top", "right", "bo
 bool is_horizontal(Side side) { return side == Side::Left || side == Side::Right; }
 bool is_vertical(Side side) { return side == Side::Top || side == Side::Bottom; }
 
-template <bool (*fits)(Side) = [](Side) { return true; }>
+bool is_any(Side) { return true; }
+
+template <bool (*fits)(Side) = is_any>
 std::optional<Side> read_side(TokenStream& in) {
   const auto found = one_of(in, side_words);
   if (!found || !fits(Side(*found))) return in.fail();

@@ -100,51 +100,54 @@ constexpr Shorthand row(std::string_view name, bool (*read)(TokenStream&, Declar
   return {name, tag_list<tags...>, read};
 }
 
+// Derived, so that Color is the property here and not the type.
+struct ShorthandTable : PropertyTags {
+  static constexpr auto rows() {
+    return std::to_array<Shorthand>({
+        row<OverflowX, OverflowY>("overflow", overflow),
+        any_of_row<FlexDirection, FlexWrap>("flex-flow"),
+        row<FlexGrow, FlexShrink, FlexBasis>("flex", flex),
+        row<FontSize, FontFamily, FontStyle, FontWeight, LineHeight>("font", font),
+        row<BackgroundColor, BackgroundImage, BackgroundRepeat, BackgroundPosition,
+            BackgroundPositionX, BackgroundPositionY, BackgroundSize, BackgroundAttachment,
+            BackgroundOrigin, BackgroundClip>("background", background),
+        row<BackgroundPosition, BackgroundPositionX, BackgroundPositionY>("background-position",
+                                                                          background_position),
+        row<MaskImage, MaskRepeat, MaskPosition, MaskPositionX, MaskPositionY, MaskSize, MaskOrigin,
+            MaskClip>("mask", mask),
+        row<MaskPosition, MaskPositionX, MaskPositionY>("mask-position", mask_position),
+        edges_row<PaddingTop, PaddingRight, PaddingBottom, PaddingLeft>("padding"),
+        edges_row<MarginTop, MarginRight, MarginBottom, MarginLeft>("margin"),
+        any_of_row<BorderTopWidth, BorderTopStyle, BorderTopColor>("border-top"),
+        any_of_row<BorderRightWidth, BorderRightStyle, BorderRightColor>("border-right"),
+        any_of_row<BorderBottomWidth, BorderBottomStyle, BorderBottomColor>("border-bottom"),
+        any_of_row<BorderLeftWidth, BorderLeftStyle, BorderLeftColor>("border-left"),
+        edges_row<BorderTopWidth, BorderRightWidth, BorderBottomWidth, BorderLeftWidth>(
+            "border-width"),
+        edges_row<BorderTopStyle, BorderRightStyle, BorderBottomStyle, BorderLeftStyle>(
+            "border-style"),
+        edges_row<BorderTopColor, BorderRightColor, BorderBottomColor, BorderLeftColor>(
+            "border-color"),
+        row<BorderTopWidth, BorderRightWidth, BorderBottomWidth, BorderLeftWidth, BorderTopStyle,
+            BorderRightStyle, BorderBottomStyle, BorderLeftStyle, BorderTopColor, BorderRightColor,
+            BorderBottomColor, BorderLeftColor>("border", border),
+        row<BorderTopLeftRadius, BorderTopRightRadius, BorderBottomRightRadius,
+            BorderBottomLeftRadius>("border-radius", border_radius),
+        row<TransitionProperty, TransitionDuration, TransitionTimingFunction, TransitionDelay>(
+            "transition", transition),
+        row<AnimationDuration, AnimationTimingFunction, AnimationDelay, AnimationIterationCount,
+            AnimationDirection, AnimationFillMode, AnimationPlayState, AnimationName>("animation",
+                                                                                      animation),
+        row<ZtScrollbarXColor, ZtScrollbarYColor>("-zt-scrollbar-color", scrollbar_color),
+        any_of_row<ListStyleType, ListStylePosition, ListStyleImage>("list-style"),
+        any_of_row<TextDecorationStyle, TextDecorationColor, TextDecorationThickness,
+                   TextDecorationLine>("text-decoration"),
+    });
+  }
+};
+
 }  // namespace detail
 
-inline constexpr auto shorthands = [] {
-  using namespace detail;
-  using enum PropertyTag;
-  return std::to_array<Shorthand>({
-      row<OverflowX, OverflowY>("overflow", overflow),
-      any_of_row<FlexDirection, FlexWrap>("flex-flow"),
-      row<FlexGrow, FlexShrink, FlexBasis>("flex", flex),
-      row<FontSize, FontFamily, FontStyle, FontWeight, LineHeight>("font", font),
-      row<BackgroundColor, BackgroundImage, BackgroundRepeat, BackgroundPosition,
-          BackgroundPositionX, BackgroundPositionY, BackgroundSize, BackgroundAttachment,
-          BackgroundOrigin, BackgroundClip>("background", background),
-      row<BackgroundPosition, BackgroundPositionX, BackgroundPositionY>("background-position",
-                                                                        background_position),
-      row<MaskImage, MaskRepeat, MaskPosition, MaskPositionX, MaskPositionY, MaskSize, MaskOrigin,
-          MaskClip>("mask", mask),
-      row<MaskPosition, MaskPositionX, MaskPositionY>("mask-position", mask_position),
-      edges_row<PaddingTop, PaddingRight, PaddingBottom, PaddingLeft>("padding"),
-      edges_row<MarginTop, MarginRight, MarginBottom, MarginLeft>("margin"),
-      any_of_row<BorderTopWidth, BorderTopStyle, BorderTopColor>("border-top"),
-      any_of_row<BorderRightWidth, BorderRightStyle, BorderRightColor>("border-right"),
-      any_of_row<BorderBottomWidth, BorderBottomStyle, BorderBottomColor>("border-bottom"),
-      any_of_row<BorderLeftWidth, BorderLeftStyle, BorderLeftColor>("border-left"),
-      edges_row<BorderTopWidth, BorderRightWidth, BorderBottomWidth, BorderLeftWidth>(
-          "border-width"),
-      edges_row<BorderTopStyle, BorderRightStyle, BorderBottomStyle, BorderLeftStyle>(
-          "border-style"),
-      edges_row<BorderTopColor, BorderRightColor, BorderBottomColor, BorderLeftColor>(
-          "border-color"),
-      row<BorderTopWidth, BorderRightWidth, BorderBottomWidth, BorderLeftWidth, BorderTopStyle,
-          BorderRightStyle, BorderBottomStyle, BorderLeftStyle, BorderTopColor, BorderRightColor,
-          BorderBottomColor, BorderLeftColor>("border", border),
-      row<BorderTopLeftRadius, BorderTopRightRadius, BorderBottomRightRadius,
-          BorderBottomLeftRadius>("border-radius", border_radius),
-      row<TransitionProperty, TransitionDuration, TransitionTimingFunction, TransitionDelay>(
-          "transition", transition),
-      row<AnimationDuration, AnimationTimingFunction, AnimationDelay, AnimationIterationCount,
-          AnimationDirection, AnimationFillMode, AnimationPlayState, AnimationName>("animation",
-                                                                                    animation),
-      row<ZtScrollbarXColor, ZtScrollbarYColor>("-zt-scrollbar-color", scrollbar_color),
-      any_of_row<ListStyleType, ListStylePosition, ListStyleImage>("list-style"),
-      any_of_row<TextDecorationStyle, TextDecorationColor, TextDecorationThickness,
-                 TextDecorationLine>("text-decoration"),
-  });
-}();
+inline constexpr auto shorthands = detail::ShorthandTable::rows();
 
 }  // namespace bo::grammar
