@@ -1,0 +1,22 @@
+#pragma once
+
+#include "tarnwell/base/ref_counted.h"
+#include "tarnwell/style/computed_style.h"
+#include "tarnwell/style/rule_set.h"
+
+namespace tarnwell {
+
+// What styling keeps with a node. The style engine fills it, everybody else reads `computed`.
+struct NodeStyle {
+  // Null until the first pass after the node was connected. Nodes may share it: who wants to write
+  // takes a Clone().
+  base::RefPtr<const ComputedStyle> computed;
+
+  // The element's own defaults, on which its rules are applied. Null: the plain initial style.
+  base::RefPtr<const ComputedStyle> defaults;
+
+  // Kept so that a change of the inline style or of inherited values needs no selector matching.
+  base::RefPtr<const MatchedRules> matched_rules;
+};
+
+}  // namespace tarnwell

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "tarnwell/base/atom_string.h"
+#include "tarnwell/css/stylesheet.h"
+
+namespace tarnwell {
+
+// Knows which ids, classes and tag names occur in the document, so that rules which need another
+// one are rejected without matching. It may say yes where no is right, never the other way.
+class SelectorFilter {
+ public:
+  enum class Kind : uint32_t { kTagName = 13, kId = 17, kClass = 19 };
+
+  // What has to be in the document for a selector to match, as far as there is room; the rest is 0.
+  using Identifiers = std::array<uint32_t, 4>;
+  static Identifiers CollectIdentifierHashes(const Selector& selector);
+
+  SelectorFilter();
+
+  // Each name of each connected node counts once. Empty names don't count.
+  void Add(Kind kind, const base::AtomString& name);
+  void Remove(Kind kind, const base::AtomString& name);
+
+  bool MayMatch(const Identifiers& identifiers) const {
+    for (uint32_t hash : identifiers) {
+      if (hash == 0) return true;
+      if (!counters_[hash & 0xFFFF] || !counters_[hash >> 16]) return false;
+    }
+    return true;
+  }
+
+ private:
+  std::vector<uint32_t> counters_;
+};
+
+}  // namespace tarnwell

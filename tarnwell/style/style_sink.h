@@ -1,0 +1,45 @@
+#pragma once
+
+#include <span>
+
+#include "tarnwell/base/ref_counted.h"
+
+namespace tarnwell {
+
+class ComputedStyle;
+class PropertySet;
+class ShadowNode;
+struct CSSFontFaceRule;
+
+// Hears what happens to the document, at once and in the order of events, on the thread of the
+// scripts. The widgets are built from it.
+class StyleSink {
+ public:
+  virtual ~StyleSink() = default;
+
+  // Around each style pass.
+  virtual void BeginPass() {}
+  virtual void EndPass() {}
+
+  // `old_style` is null for a node's first style; `changed` is what has to be applied again. Also
+  // called without changes when one of the styles has animations or transitions.
+  virtual void StyleChanged(ShadowNode& /*node*/, const ComputedStyle* /*old_style*/,
+                            const ComputedStyle& /*new_style*/, const PropertySet& /*changed*/) {}
+
+  // For each node of a subtree; on the way out its links and its style still stand.
+  virtual void Connected(ShadowNode& /*node*/) {}
+  virtual void Disconnecting(ShadowNode& /*node*/) {}
+
+  // After the change of the tree. A node that moves is removed and then inserted. `next` is the
+  // child behind the new ones, or null.
+  virtual void Inserted(ShadowNode& /*parent*/, std::span<ShadowNode* const> /*children*/,
+                        ShadowNode* /*next*/) {}
+  virtual void Replaced(ShadowNode& /*parent*/, ShadowNode& /*new_child*/,
+                        ShadowNode& /*old_child*/) {}
+  virtual void Removed(ShadowNode& /*parent*/, ShadowNode& /*old_child*/) {}
+
+  // All font faces of a scope whose stylesheets were just added.
+  virtual void FontFaces(std::span<const base::RefPtr<const CSSFontFaceRule>> /*font_faces*/) {}
+};
+
+}  // namespace tarnwell
