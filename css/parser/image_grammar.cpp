@@ -266,7 +266,7 @@ std::optional<Length> read_radius(TokenStream& in) {
 
 std::optional<Extent> read_extent(TokenStream& in) {
   if (auto side = leading_keyword<GradientSize, 4>(in)) return Extent{std::move(*side)};
-  std::vector<Length> radii = up_to<2>(in, read_radius);
+  Few<Length> radii = up_to<2>(in, read_radius);
   if (radii.empty()) return in.fail();
   const bool is_single = radii.size() == 1;
   auto [x, y] = split_hv(std::move(radii));
@@ -439,7 +439,7 @@ std::optional<BackgroundPositionItem> position_y(TokenStream& in) {
 std::optional<BackgroundSizeItem> size(TokenStream& in) {
   if (in.accept("cover")) return BackgroundSizeItem(BackgroundSizeItem::Cover);
   if (in.accept("contain")) return BackgroundSizeItem(BackgroundSizeItem::Contain);
-  std::vector<Length> lengths = up_to<2>(in, length);
+  Few<Length> lengths = up_to<2>(in, length);
   if (lengths.empty()) return in.fail();
   if (lengths.size() == 1) lengths.push_back(Length::Auto);
   return BackgroundSizeItem(as<BackgroundSizeItem::Length>, std::move(lengths[0]),
@@ -450,7 +450,7 @@ std::optional<BackgroundRepeatItem> repeat(TokenStream& in) {
   using Value = BackgroundRepeatValue;
   if (in.accept("repeat-x")) return RepeatPair{Value::Repeat, Value::NoRepeat};
   if (in.accept("repeat-y")) return RepeatPair{Value::NoRepeat, Value::Repeat};
-  std::vector<Value> values = up_to<2>(in, keyword<Value>);
+  Few<Value> values = up_to<2>(in, keyword<Value>);
   if (values.empty()) return in.fail();
   const auto [horizontal, vertical] = split_hv(std::move(values));
   return RepeatPair{horizontal, vertical};

@@ -91,7 +91,7 @@ std::optional<Content> content(TokenStream& in) {
 }
 
 std::optional<BorderRadius> corner_radius(TokenStream& in) {
-  std::vector<Length> radii = up_to<2>(in, length);
+  Few<Length> radii = up_to<2>(in, length);
   if (radii.empty()) return in.fail();
   auto [horizontal, vertical] = split_hv(std::move(radii));
   return BorderRadius(Lengths2{std::move(horizontal), std::move(vertical)});
@@ -101,7 +101,7 @@ namespace {
 
 // Two lengths or more, and a colour in front of them or behind.
 struct Shadow {
-  std::vector<Length> lengths;
+  Few<Length> lengths;
   std::optional<Color> color;
 };
 
@@ -120,8 +120,8 @@ std::optional<BoxShadowItem> read_box_shadow(TokenStream& in) {
   const bool inset = in.accept("inset");
   auto shadow = read_shadow<4>(in);
   if (!shadow) return std::nullopt;
-  std::vector<Length>& lengths = shadow->lengths;
-  lengths.resize(4, pixels(0));
+  Few<Length>& lengths = shadow->lengths;
+  while (lengths.size() < 4) lengths.push_back(pixels(0));
   const float* blur = number_of(lengths[2]);
   if (blur && !(*blur >= 0)) return in.fail();
 
@@ -646,8 +646,8 @@ std::optional<Spacing> read_spacing(TokenStream& in) {
 std::optional<TextShadowItem> read_text_shadow(TokenStream& in) {
   auto shadow = read_shadow<3>(in);
   if (!shadow) return std::nullopt;
-  std::vector<Length>& lengths = shadow->lengths;
-  lengths.resize(3, Length::Undefined);
+  Few<Length>& lengths = shadow->lengths;
+  if (lengths.size() < 3) lengths.push_back(Length::Undefined);
   return TextShadowItem(as<TextShadowItem::TextShadowValue>, std::move(lengths[0]),
                         std::move(lengths[1]), std::move(lengths[2]),
                         shadow->color.value_or(Color::Undefined));

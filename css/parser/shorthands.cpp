@@ -24,7 +24,7 @@ Value take_or(std::optional<Value>& value, Value other) {
 }  // namespace
 
 bool overflow(TokenStream& in, Declarations& out) {
-  const std::vector<Overflow> values = up_to<2>(in, keyword<Overflow>);
+  const Few<Overflow> values = up_to<2>(in, keyword<Overflow>);
   if (values.empty()) return refuse(in);
   const auto [x, y] = split_hv(values);
   declare<Property::OverflowX>(out, x);
@@ -33,7 +33,7 @@ bool overflow(TokenStream& in, Declarations& out) {
 }
 
 bool scrollbar_color(TokenStream& in, Declarations& out) {
-  const std::vector<Color> values = up_to<2>(in, color);
+  const Few<Color> values = up_to<2>(in, color);
   if (values.empty()) return refuse(in);
   const auto [x, y] = split_hv(values);
   declare<Property::ZtScrollbarXColor>(out, x);
@@ -42,13 +42,15 @@ bool scrollbar_color(TokenStream& in, Declarations& out) {
 }
 
 bool flex(TokenStream& in, Declarations& out) {
-  std::vector<Number> factors;
+  Few<Number> factors;
   std::optional<Length> basis;
   if (in.accept("auto")) {
-    factors = {Number(1.0f), Number(1.0f)};
+    factors.push_back(Number(1.0f));
+    factors.push_back(Number(1.0f));
     basis = Length::Auto;
   } else if (in.accept("none")) {
-    factors = {Number(0.0f), Number(0.0f)};
+    factors.push_back(Number(0.0f));
+    factors.push_back(Number(0.0f));
     basis = Length::Auto;
   } else {
     const auto read_factors = [&] { return !(factors = up_to<2>(in, number)).empty(); };
@@ -88,7 +90,7 @@ template <class Value>
 auto first_into(std::optional<Value>& slot, TokenStream& in,
                 std::optional<Value> (*read)(TokenStream&)) {
   return [&slot, &in, read] {
-    std::vector<Value> values = up_to<4>(in, read);
+    Few<Value> values = up_to<4>(in, read);
     if (!values.empty()) slot = std::move(values[0]);
     return slot.has_value();
   };
@@ -122,9 +124,9 @@ bool border(TokenStream& in, Declarations& out) {
 }
 
 bool border_radius(TokenStream& in, Declarations& out) {
-  std::vector<Length> horizontal = up_to<4>(in, length);
+  Few<Length> horizontal = up_to<4>(in, length);
   if (horizontal.empty()) return refuse(in);
-  std::vector<Length> vertical = horizontal;
+  Few<Length> vertical = horizontal;
   if (in.accept('/')) vertical = up_to<4>(in, length);
   if (vertical.empty()) return refuse(in);
   auto x = split_edges(std::move(horizontal));

@@ -86,10 +86,29 @@ std::optional<List> list_of(TokenStream& in, std::optional<Item> (*read)(TokenSt
   return List(Array<Item>::take(items));
 }
 
+// As many values as a box has sides, without a trip to the heap.
+template <class Value>
+class Few {
+ public:
+  static constexpr size_t capacity = 4;
+
+  void push_back(Value value) { values_[size_++] = std::move(value); }
+  size_t size() const { return size_; }
+  bool empty() const { return size_ == 0; }
+  Value& operator[](size_t index) { return values_[index]; }
+  Value* begin() { return values_.data(); }
+  Value* end() { return begin() + size_; }
+
+ private:
+  std::array<Value, capacity> values_{};
+  size_t size_ = 0;
+};
+
 // Up to `most` values one after the other, maybe none.
 template <size_t most, class Value>
-std::vector<Value> up_to(TokenStream& in, std::optional<Value> (*read)(TokenStream&)) {
-  std::vector<Value> values;
+Few<Value> up_to(TokenStream& in, std::optional<Value> (*read)(TokenStream&)) {
+  static_assert(most <= Few<Value>::capacity);
+  Few<Value> values;
   while (values.size() < most) {
     auto value = in.attempt([&] { return read(in); });
     if (!value) break;
@@ -124,14 +143,14 @@ auto into(std::optional<Value>& slot, TokenStream& in, std::optional<Value> (*re
 
 // One or two values for the horizontal and the vertical axis. There has to be one.
 template <class Value>
-std::pair<Value, Value> split_hv(std::vector<Value> values) {
+std::pair<Value, Value> split_hv(Few<Value> values) {
   Value vertical = values.size() > 1 ? std::move(values[1]) : values[0];
   return {std::move(values[0]), std::move(vertical)};
 }
 
 // One to four values for top, right, bottom and left, or for the corners from the top left on.
 template <class Value>
-std::array<Value, 4> split_edges(std::vector<Value> values) {
+std::array<Value, 4> split_edges(Few<Value> values) {
   const size_t count = values.size();
   Value right = count > 1 ? values[1] : values[0];
   Value bottom = count > 2 ? std::move(values[2]) : values[0];
