@@ -54,8 +54,7 @@ void LinkedStyleSheet::match(std::span<const StyleQuery> chain, uint16_t sheet_i
     candidates.insert(candidates.end(), found->second.begin(), found->second.end());
   }
   std::ranges::sort(candidates);
-  const auto repeated = std::ranges::unique(candidates);
-  candidates.erase(repeated.begin(), repeated.end());
+  candidates.erase(std::unique(candidates.begin(), candidates.end()), candidates.end());
 
   const std::optional<uint64_t> scope = scope_ ? std::optional(scope_) : std::nullopt;
   for (uint32_t number : candidates) {

@@ -19,10 +19,9 @@ Length ratio(float fraction) { return Length(as<Length::Ratio>, fraction); }
 enum class Side { Center, Left, Top, Right, Bottom };
 constexpr std::string_view side_words[] = {"center", "left", "top", "right", "bottom"};
 
+bool is_any(Side) { return true; }
 bool is_horizontal(Side side) { return side == Side::Left || side == Side::Right; }
 bool is_vertical(Side side) { return side == Side::Top || side == Side::Bottom; }
-
-bool is_any(Side) { return true; }
 
 template <bool (*fits)(Side) = is_any>
 std::optional<Side> read_side(TokenStream& in) {
