@@ -54,9 +54,9 @@ class CSSProperty {
   virtual void ApplyValue(const CSSApplyContext& context, ComputedStyle& style,
                           const CSSValue& value) const = 0;
 
-  // A value that ApplyValue takes; null for the few properties that can't be read back.
+  // A value that ApplyValue takes; null for what can't be read back.
   virtual CSSValuePtr CSSValueFromComputedStyle(const ComputedStyle& style) const = 0;
-  // What a style reads back that has no feature flags.
+  // Of a runtime without feature flags.
   CSSValuePtr InitialValue() const;
 
   // The stylesheet engine's form of a declaration. What the renderer doesn't support is reported to
@@ -82,9 +82,6 @@ class CSSProperty {
 
 // From kAll to kVariable.
 const CSSProperty& GetProperty(CSSPropertyID id);
-
-// kInvalid if there is none. By the name in stylesheets or in scripts.
-CSSPropertyID PropertyWithName(std::string_view name);
 
 // The longhands of a shorthand, in the order in which they are expanded; empty for all others.
 std::span<const CSSPropertyID> ShorthandForProperty(CSSPropertyID id);

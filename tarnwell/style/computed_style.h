@@ -179,6 +179,8 @@ class ComputedStyle : public base::RefCountedThreadSafe<ComputedStyle> {
   const BackgroundData& mask() const { return *mask_; }
   const NonInheritedData& non_inherited() const { return *non_inherited_; }
   const InheritedData& inherited() const { return *inherited_; }
+  // As inherited(), but for the line height: in percent it refers to the element itself.
+  const InheritedData& inherited_by_children() const { return *InheritedByChildren(); }
   const base::RefPtr<const StyleVariables>& variables() const { return variables_; }
 
   // A side without a style has no width.

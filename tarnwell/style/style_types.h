@@ -22,6 +22,7 @@ class KeywordByte {
  public:
   constexpr KeywordByte(Enum keyword) : byte_(static_cast<uint8_t>(keyword)) {}
   explicit constexpr KeywordByte(uint8_t byte) : byte_(byte) {}
+  constexpr uint8_t byte() const { return byte_; }
   constexpr operator Enum() const { return static_cast<Enum>(byte_); }
   constexpr bool operator==(const KeywordByte&) const = default;
   constexpr bool operator==(Enum keyword) const { return Enum(*this) == keyword; }

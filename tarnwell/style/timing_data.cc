@@ -41,10 +41,8 @@ bool TimingFunction::operator==(const TimingFunction& other) const {
   return a.ease_type() == b.ease_type() && points_ == other.points_;
 }
 
-bool CSSTimingData::operator==(const CSSTimingData& other) const {
-  return delays == other.delays && durations == other.durations &&
-         std::ranges::equal(timing_functions, other.timing_functions,
-                            [](const auto& a, const auto& b) { return *a == *b; });
+bool TimingFunctions::operator==(const TimingFunctions& other) const {
+  return std::ranges::equal(*this, other, [](const auto& a, const auto& b) { return *a == *b; });
 }
 
 const base::AtomString& CSSAnimationData::InitialName() {

@@ -49,13 +49,19 @@ class TimingFunction : public base::RefCountedThreadSafe<TimingFunction> {
   const ControlPoints points_;  // Of a custom curve.
 };
 
+// Compares the functions, not where they lie.
+struct TimingFunctions : std::vector<TimingFunction::Ptr> {
+  using vector::vector;
+  TimingFunctions(std::vector<TimingFunction::Ptr> functions) : vector(std::move(functions)) {}
+  bool operator==(const TimingFunctions& other) const;
+};
+
 struct CSSTimingData {
   std::vector<double> delays{0};                    // Seconds; may be negative.
   std::vector<std::optional<double>> durations{0};  // Seconds; nothing for "auto".
-  std::vector<TimingFunction::Ptr> timing_functions{
-      TimingFunction::Ease(TimingFunction::EaseType::Ease)};
+  TimingFunctions timing_functions{TimingFunction::Ease(TimingFunction::EaseType::Ease)};
 
-  bool operator==(const CSSTimingData& other) const;
+  bool operator==(const CSSTimingData&) const = default;
 };
 
 struct CSSTransitionData : CSSTimingData {
