@@ -18,7 +18,8 @@
 //     // before. Null if the renderer doesn't support it: that is reported and becomes unset.
 //     static CSSValuePtr Parse(const bo::SomeType& value);
 //     // What the style stores; nothing for a value of another kind.
-//     static std::optional<Field> ToComputed(const CSSApplyContext& context, const CSSValue& value);
+//     static std::optional<Field> ToComputed(const CSSApplyContext& context, const CSSValue&
+//     value);
 //     // A value that ToComputed takes; null if there is none.
 //     static CSSValuePtr ToValue(const Field& field);
 //

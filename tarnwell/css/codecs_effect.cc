@@ -112,8 +112,8 @@ CSSValuePtr ParseTransformFunction(const bo::TransformItem& item) {
   return nullptr;
 }
 
-// The arguments of a function, each read as what the function expects in its place; 0 for what isn't
-// there or is something else.
+// The arguments of a function, each read as what the function expects in its place; 0 for what
+// isn't there or is something else.
 class Arguments {
  public:
   Arguments(const CSSApplyContext& context, const CSSValues& values)
@@ -157,15 +157,14 @@ TransformOperationPtr CreateTransformOperation(CSSValueID function, const Argume
         Rotation{x, y, z, arguments.NumberAt(0)}, type));
   };
   auto scale = [](double x, double y, double z, Operation::OperationType type) {
-    return TransformOperationPtr(
-        base::MakeRefCounted<ScaleTransformOperation>(x, y, z, type));
+    return TransformOperationPtr(base::MakeRefCounted<ScaleTransformOperation>(x, y, z, type));
   };
   auto skew = [](double x, double y, Operation::OperationType type) {
     return TransformOperationPtr(base::MakeRefCounted<SkewTransformOperation>(x, y, type));
   };
   auto translate = [](Length x, Length y, double z, Operation::OperationType type) {
-    return TransformOperationPtr(base::MakeRefCounted<TranslateTransformOperation>(
-        std::move(x), std::move(y), z, type));
+    return TransformOperationPtr(
+        base::MakeRefCounted<TranslateTransformOperation>(std::move(x), std::move(y), z, type));
   };
   auto number = [&](size_t index) { return arguments.NumberAt(index); };
   const Length zero = Length::Fixed(0);
@@ -270,9 +269,9 @@ CSSValuePtr ParseFilterFunctions(const bo::Array<bo::FilterFunc>& functions,
     switch (function.tag()) {
       case Function::Url:
       case Function::DropShadow:
-        ReportUnsupported(Join({"[ZTSS] ", property, " function ",
-                                function.is(Function::Url) ? "url()" : "drop-shadow()",
-                                " is not supported"}));
+        ReportUnsupported(
+            Join({"[ZTSS] ", property, " function ",
+                  function.is(Function::Url) ? "url()" : "drop-shadow()", " is not supported"}));
         break;
       case Function::Blur:
         add(CSSValueID::kBlur, LengthArgument(function.get<Function::Blur>()));

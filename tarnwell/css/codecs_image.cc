@@ -93,7 +93,8 @@ CSSValuePtr ParseGradient(const bo::RadialGradientItem& gradient) {
       result.stops.push_back(*fraction);
     } else {
       ReportUnsupported(
-          "[ZTSS] background-image/mask-image radial-gradient only support percentage length unit.");
+          "[ZTSS] background-image/mask-image radial-gradient only support percentage length "
+          "unit.");
     }
   }
   return MakeValue<CSSRadialGradientValue>(std::move(result));
@@ -183,10 +184,10 @@ CSSValuePtr ImageCodec::Parse(const bo::BackgroundImageType& value) {
 std::optional<ImageCodec::Images> ImageCodec::ToComputed(const CSSApplyContext& context,
                                                          const CSSValue& value) {
   if (auto* pair = value.As<CSSPairValue>()) {
-    return Images(ImageToComputed(context, *pair->value.first),
-                  ImageToComputed(context, *pair->value.second));
+    return Images{ImageToComputed(context, *pair->value.first),
+                  ImageToComputed(context, *pair->value.second)};
   }
-  return Images(ImageToComputed(context, value), {});
+  return Images{ImageToComputed(context, value), {}};
 }
 
 CSSValuePtr ImageCodec::ToValue(const Images& images) {
@@ -239,9 +240,9 @@ CSSValuePtr ImageRepeatCodec::Parse(const bo::BackgroundRepeatType& value) {
 std::optional<ImageRepeatCodec::Repeats> ImageRepeatCodec::ToComputed(const CSSApplyContext&,
                                                                       const CSSValue& value) {
   if (auto* pair = value.As<CSSPairValue>()) {
-    return Repeats(RepeatToComputed(*pair->value.first), RepeatToComputed(*pair->value.second));
+    return Repeats{RepeatToComputed(*pair->value.first), RepeatToComputed(*pair->value.second)};
   }
-  return Repeats(RepeatToComputed(value), RepeatToComputed(value));
+  return Repeats{RepeatToComputed(value), RepeatToComputed(value)};
 }
 
 CSSValuePtr ImageRepeatCodec::ToValue(const Repeats& repeats) {
@@ -300,8 +301,8 @@ CSSValuePtr ImageSizeCodec::Parse(const bo::BackgroundSizeType& value) {
 std::optional<ImageSizeCodec::Sizes> ImageSizeCodec::ToComputed(const CSSApplyContext& context,
                                                                 const CSSValue& value) {
   if (auto* pair = value.As<CSSPairValue>()) {
-    return Sizes(SizeToComputed(context, *pair->value.first),
-                 SizeToComputed(context, *pair->value.second));
+    return Sizes{SizeToComputed(context, *pair->value.first),
+                 SizeToComputed(context, *pair->value.second)};
   }
   const BackgroundSize size = SizeToComputed(context, value);
   return Sizes(size, size);

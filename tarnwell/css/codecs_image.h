@@ -6,8 +6,8 @@
 #include "tarnwell/css/codec_support.h"
 #include "tarnwell/css/css_apply_context.h"
 
-// Colours and images; the images of backgrounds and masks with their position, size and repetition. A
-// single value is meant for both layers, two for one each, and more aren't supported.
+// Colours and images; the images of backgrounds and masks with their position, size and repetition.
+// A single value is meant for both layers, two for one each, and more aren't supported.
 namespace tarnwell::css {
 
 // What isn't a plain colour, as currentcolor, is transparent and loses its "!important".
@@ -50,7 +50,8 @@ struct ImageSizeCodec {
   static CSSValuePtr Parse(const bo::BackgroundSizeType& value);
   static std::optional<Sizes> ToComputed(const CSSApplyContext& context, const CSSValue& value);
   static CSSValuePtr ToValue(const Sizes& sizes);
-  static constexpr std::string_view kReport = "[ZTSS] unsupported background-size/mask-size value: ";
+  static constexpr std::string_view kReport =
+      "[ZTSS] unsupported background-size/mask-size value: ";
 };
 
 // Of one axis.

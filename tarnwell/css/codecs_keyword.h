@@ -29,9 +29,10 @@ struct KeywordRow {
   constexpr KeywordRow(EngineKeyword engine, CSSValueID value, uint8_t directions = kAlways)
       : KeywordRow(engine, value, engine, directions) {}
   template <typename EngineKeyword, typename Computed>
-  requires(!std::is_same_v<Computed, Direction>)
-  constexpr KeywordRow(EngineKeyword engine, CSSValueID value, Computed computed,
-                       uint8_t directions = kAlways)
+  requires(!std::is_same_v<Computed, Direction>) constexpr KeywordRow(EngineKeyword engine,
+                                                                      CSSValueID value,
+                                                                      Computed computed,
+                                                                      uint8_t directions = kAlways)
       : engine(static_cast<uint8_t>(engine)),
         value(value),
         computed(static_cast<uint8_t>(computed)),
@@ -51,7 +52,8 @@ template <const auto& kRows>
 struct Keyword {
   template <typename EngineKeyword>
   static CSSValuePtr Parse(const bo::Declared<EngineKeyword>& value) {
-    return value.has_value() ? ParseKeyword(kRows, static_cast<size_t>(value.value_tag())) : nullptr;
+    return value.has_value() ? ParseKeyword(kRows, static_cast<size_t>(value.value_tag()))
+                             : nullptr;
   }
   static std::optional<uint8_t> ToComputed(const CSSApplyContext&, const CSSValue& value) {
     return KeywordToComputed(kRows, value);

@@ -167,8 +167,7 @@ std::optional<Length> FontSizeCodec::ToComputed(const CSSApplyContext& context,
   data.font_size = context.parent_font_size;
   data.percentage_base = context.parent_font_size;
   data.resolve_percentage = true;
-  return Length::Fixed(
-      FloatValueForLength(length->value.Resolve(data), context.parent_font_size));
+  return Length::Fixed(FloatValueForLength(length->value.Resolve(data), context.parent_font_size));
 }
 
 namespace {
@@ -254,7 +253,8 @@ std::optional<LineHeight> LineHeightCodec::ToComputed(const CSSApplyContext& con
 }
 
 CSSValuePtr LineHeightCodec::ToValue(const LineHeight& line_height) {
-  if (auto* multiple = std::get_if<float>(&line_height)) return MakeValue<CSSNumberValue>(*multiple);
+  if (auto* multiple = std::get_if<float>(&line_height))
+    return MakeValue<CSSNumberValue>(*multiple);
   return LengthCodec::ToValue(std::get<Length>(line_height));
 }
 

@@ -12,8 +12,8 @@
 // Transitions and animations: each property is a list. None of them can be read back.
 namespace tarnwell::css {
 
-// The values of a list in their order. Without any, the list has the one entry of a new style: whoever
-// takes entry i of n by i % n relies on that.
+// The values of a list in their order. Without any, the list has the one entry of a new style:
+// whoever takes entry i of n by i % n relies on that.
 template <typename Entry, typename ToEntry>
 std::optional<std::vector<Entry>> ListToComputed(const CSSValue& value, Entry initial,
                                                  ToEntry to_entry) {
@@ -68,8 +68,8 @@ struct IterationCountsCodec : NotReadBack {
                                                        const CSSValue& value);
 };
 
-// A list of keywords. The first row of the table is the initial value, which also takes the place of
-// a keyword that isn't in it.
+// A list of keywords. The first row of the table is the initial value, which also takes the place
+// of a keyword that isn't in it.
 template <const auto& kRows, typename Entry>
 struct KeywordList : NotReadBack {
   template <typename List>

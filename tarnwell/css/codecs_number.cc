@@ -59,8 +59,8 @@ CSSValuePtr AspectRatioCodec::Parse(const bo::AspectRatioType& value) {
   if (value.is(AspectRatio::Auto)) return MakeValue<CSSLengthValue>(Length(Length::Kind::Auto));
   if (!value.is(AspectRatio::Ratio)) return nullptr;
   const bo::WidthToHeight& ratio = value.get<AspectRatio::Ratio>();
-  return MakeValue<CSSLengthValue>(
-      Length::Percent(PlainNumber(ratio.width).value_or(1) / PlainNumber(ratio.height).value_or(1)));
+  return MakeValue<CSSLengthValue>(Length::Percent(PlainNumber(ratio.width).value_or(1) /
+                                                   PlainNumber(ratio.height).value_or(1)));
 }
 
 std::optional<Length> AspectRatioCodec::ToComputed(const CSSApplyContext&, const CSSValue& value) {

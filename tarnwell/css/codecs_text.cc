@@ -17,8 +17,8 @@ namespace {
 // The fonts of each platform that come nearest, in the order in which they are tried.
 std::span<const std::string_view> GenericFamily(bo::FontFamilyName::Tag family) {
   static constexpr std::string_view kSerif[] = {
-      "Times",      "Times New Roman",      "Noto Serif",   "Songti SC",
-      "Songti TC",  "Hiragino Mincho ProN", "AppleMyungjo", "Apple SD Gothic Neo"};
+      "Times",     "Times New Roman",      "Noto Serif",   "Songti SC",
+      "Songti TC", "Hiragino Mincho ProN", "AppleMyungjo", "Apple SD Gothic Neo"};
   static constexpr std::string_view kSansSerif[] = {"Helvetica", "Roboto", "PingFang SC",
                                                     "PingFang TC"};
   static constexpr std::string_view kMonospace[] = {"Courier", "Courier New", "DroidSansMono",
@@ -86,8 +86,8 @@ CSSValuePtr FontFeaturesCodec::Parse(const bo::FontFeatureSettingsType& value) {
   CSSValues features;
   for (const bo::FeatureTag& feature : value.get<FontFeatureSettings::FeatureTags>()) {
     if (feature.value.is(bo::Number::Calc)) {
-      ReportUnsupported(Join(
-          {"[ZTSS] unsupported font-feature-settings calc expression:", VariantName(value)}));
+      ReportUnsupported(
+          Join({"[ZTSS] unsupported font-feature-settings calc expression:", VariantName(value)}));
       continue;
     }
     auto* integer = feature.value.get_if<bo::Number::I32>();
@@ -140,8 +140,7 @@ CSSValuePtr ContentCodec::Parse(const bo::ContentType& value) {
   return UnsetKeyword();
 }
 
-std::optional<std::string> ContentCodec::ToComputed(const CSSApplyContext&,
-                                                    const CSSValue& value) {
+std::optional<std::string> ContentCodec::ToComputed(const CSSApplyContext&, const CSSValue& value) {
   if (value.Is(CSSValueID::kNone) || value.Is(CSSValueID::kNormal)) return std::string();
   auto* text = value.As<CSSStringValue>();
   return text ? std::optional(text->value) : std::nullopt;

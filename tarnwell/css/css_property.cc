@@ -1,7 +1,6 @@
 #include "tarnwell/css/css_property.h"
 
 #include <array>
-#include <optional>
 #include <utility>
 
 #include "css/sheet/records.h"
@@ -21,30 +20,30 @@ namespace {
 // --- The rows as types ---
 
 // The engine calls a property what the renderer calls it, if it knows it at all.
-#define ENGINE_TAG(name)                             \
-  template <typename Tags = bo::PropertyTags>        \
-  static constexpr bo::PropertyTag EngineTag() {     \
-    if constexpr (requires { Tags::name; }) {        \
-      return Tags::name;                             \
-    } else {                                         \
-      return Tags::Unknown;                          \
-    }                                                \
+#define ENGINE_TAG(name)                         \
+  template <typename Tags = bo::PropertyTags>    \
+  static constexpr bo::PropertyTag EngineTag() { \
+    if constexpr (requires { Tags::name; }) {    \
+      return Tags::name;                         \
+    } else {                                     \
+      return Tags::Unknown;                      \
+    }                                            \
   }
 
-#define LONGHAND(name, group, field, codec, flags)                                         \
-  struct name##Row {                                                                       \
-    using Codec = codec;                                                                   \
-    static constexpr CSSPropertyID kId = CSSPropertyID::k##name;                           \
-    static const auto& Get(const ComputedStyle& style) { return style.group().field; }     \
+#define LONGHAND(name, group, field, codec, flags)                                           \
+  struct name##Row {                                                                         \
+    using Codec = codec;                                                                     \
+    static constexpr CSSPropertyID kId = CSSPropertyID::k##name;                             \
+    static const auto& Get(const ComputedStyle& style) { return style.group().field; }       \
     static void Set(ComputedStyle& style, auto value) { style.Set##name(std::move(value)); } \
-    ENGINE_TAG(name)                                                                       \
+    ENGINE_TAG(name)                                                                         \
   };
-#define PARSED_AS(name, target, codec)                              \
-  struct name##Row {                                                \
-    using Codec = codec;                                            \
-    static constexpr CSSPropertyID kId = CSSPropertyID::k##name;    \
+#define PARSED_AS(name, target, codec)                                 \
+  struct name##Row {                                                   \
+    using Codec = codec;                                               \
+    static constexpr CSSPropertyID kId = CSSPropertyID::k##name;       \
     static constexpr CSSPropertyID kTarget = CSSPropertyID::k##target; \
-    ENGINE_TAG(name)                                                \
+    ENGINE_TAG(name)                                                   \
   };
 #include "tarnwell/css/css_properties.inc"
 
@@ -138,20 +137,17 @@ constexpr auto kPropertyOfTag = [] {
   return ids;
 }();
 
-// Nothing for what isn't a text: no variable can hold it.
-std::optional<CSSPropertyValue> ParseCustomProperty(const bo::Property& property, bool important) {
+void AddCustomProperty(const bo::Property& property, bool important,
+                       std::vector<CSSPropertyValue>& values) {
   const bo::CustomPropertyType& value = property.get<bo::Property::CustomProperty>();
   if (!value.is(bo::CustomProperty::Expr)) {
-    ReportUnsupported("[ZTSS] unsupported custom property declaration");
-    return std::nullopt;
+    return ReportUnsupported("[ZTSS] unsupported custom property declaration");
   }
   const bo::NameAndText& declaration = value.get<bo::CustomProperty::Expr>();
   const base::AtomString name = ToAtom(declaration.name);
-  return CSSPropertyValue{
-      .name = {CSSPropertyID::kVariable, name},
-      .value = MakeValue<CSSCustomPropertyDeclaration>(
-          CSSCustomProperty{name, ToAtom(declaration.text)}),
-      .important = important};
+  CSSValuePtr text =
+      MakeValue<CSSCustomPropertyDeclaration>(CSSCustomProperty{name, ToAtom(declaration.text)});
+  values.push_back({{CSSPropertyID::kVariable, name}, std::move(text), important});
 }
 
 // The longhands by the names that the table gives them.
@@ -165,7 +161,9 @@ namespace longhands {
 
 }  // namespace
 
-const CSSProperty& GetProperty(CSSPropertyID id) { return *kProperties[static_cast<size_t>(id) - 1]; }
+const CSSProperty& GetProperty(CSSPropertyID id) {
+  return *kProperties[static_cast<size_t>(id) - 1];
+}
 
 CSSValuePtr CSSProperty::InitialValue() const {
   return CSSValueFromComputedStyle(ComputedStyle::Initial({}));
@@ -203,8 +201,7 @@ std::vector<CSSPropertyValue> ParseProperties(const bo::Array<bo::Property>& pro
       ReportUnsupported(Join({"[ZTSS] unsupported ztss property: ",
                               bo::enumerator_names<bo::PropertyTag>[property.tag()]}));
     } else if (id == CSSPropertyID::kVariable) {
-      auto value = ParseCustomProperty(property, important.contains(i));
-      if (value) values.push_back(std::move(*value));
+      AddCustomProperty(property, important.contains(i), values);
     } else if (id != CSSPropertyID::kBackgroundPosition) {
       // Behind background-position its two axes follow, which say the same.
       values.push_back(GetProperty(id).Parse(property, important.contains(i)));

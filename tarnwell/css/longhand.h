@@ -31,7 +31,8 @@ CSSValuePtr ParseCommonForm(const bo::Declared<T>& value) {
   return nullptr;
 }
 
-// The engine's value of a property in the form of the renderer, under the id that it is declared as.
+// The engine's value of a property in the form of the renderer, under the id that it is declared
+// as.
 template <typename Codec, typename T>
 CSSPropertyValue ParseDeclaration(const CSSProperty& property, CSSPropertyID declared_as,
                                   const bo::Declared<T>& value, bool important) {
