@@ -18,12 +18,15 @@ struct JsFailure {};
 
 void check(napi_env env, napi_status status) {
   if (status == napi_ok) return;
-  // With these two JavaScript knows already, or can't be told any more.
-  if (status != napi_pending_exception && status != napi_cannot_run_js) {
-    const napi_extended_error_info* info = nullptr;
-    napi_get_last_error_info(env, &info);
-    // The next call overwrites the message.
-    std::string message = info && info->error_message ? info->error_message : "no error message";
+  // The next call overwrites the message.
+  const napi_extended_error_info* info = nullptr;
+  napi_get_last_error_info(env, &info);
+  std::string message = info && info->error_message ? info->error_message : "no error message";
+  bool pending = false;
+  napi_is_exception_pending(env, &pending);
+  // An environment that is shutting down has nobody to tell.
+  bool can_tell = status != napi_pending_exception && status != napi_cannot_run_js;
+  if (!pending && can_tell) {
     fprintf(stderr, "napi_call error: %s", message.c_str());
     napi_throw_error(env, nullptr, message.c_str());
   }
@@ -154,9 +157,12 @@ napi_value to_js(napi_env env, OwnedBuffer buffer) {
     BOBufferFree(static_cast<uint8_t*>(data), reinterpret_cast<uint64_t>(size));
   };
   napi_value result = nullptr;
-  check(env, napi_create_external_buffer(env, buffer.size(), buffer.data(), free_buffer,
-                                         reinterpret_cast<void*>(buffer.size()), &result));
-  buffer.release();
+  napi_status status = napi_create_external_buffer(env, buffer.size(), buffer.data(), free_buffer,
+                                                   reinterpret_cast<void*>(buffer.size()), &result);
+  // When Node fails half-way, because the worker is being ended, it has the buffer all the same and
+  // frees it.
+  if (status == napi_ok || status == napi_generic_failure) buffer.release();
+  check(env, status);
   return result;
 }
 
