@@ -11,7 +11,8 @@ struct SelectorTree {
   uint32_t depth = 0;  // compounds and negations that hang on each other
 };
 
-std::optional<SelectorTree> read_list(TokenStream& in, SelectorScratch& scratch);
+// `in_function` is for the arguments of :not() and :nth-child().
+std::optional<SelectorTree> read_list(TokenStream& in, SelectorScratch& scratch, bool in_function);
 
 SelectorFragment negation_of(SelectorFragment fragment) {
   SelectorFragment result;
@@ -75,9 +76,10 @@ std::optional<Nth> parse_nth(std::string_view text) {
 // Reads one alternative of a list.
 class ComplexSelector {
  public:
-  ComplexSelector(TokenStream& in, SelectorScratch& scratch)
+  ComplexSelector(TokenStream& in, SelectorScratch& scratch, bool in_function)
       : in_(in),
         scratch_(scratch),
+        in_function_(in_function),
         first_class_(scratch.classes.size()),
         start_(in.next_offset()) {}
 
@@ -275,11 +277,8 @@ class ComplexSelector {
   bool read_function(const Token& function) {
     std::string_view name = function.text();
     if (name == "not") {
-      auto list = in_.nested([&] { return read_list(in_, scratch_); });
-      if (!list) {
-        // Every level around a faulty selector quotes it once more; a few are enough.
-        return in_.depth() < 8 && refuse_item("Unsupported selector", in_.offset());
-      }
+      auto list = in_.nested([&] { return read_list(in_, scratch_, true); });
+      if (!list) return refuse_function();
       if (!add(PseudoClassesType(as<PseudoClassesType::NotExpr>,
                                  std::move(list->selector.fragments)),
                list->depth)) {
@@ -292,8 +291,7 @@ class ComplexSelector {
     if (before_ == Before::Negation || (!of_type && name != "nth-child")) {
       return refuse_item("Unsupported selector", function.end);
     }
-    return in_.nested([&] { return read_nth(of_type); }) ||
-           refuse_item("Unsupported selector", in_.offset());
+    return in_.nested([&] { return read_nth(of_type); }) || refuse_function();
   }
 
   bool read_nth(bool of_type) {
@@ -310,7 +308,7 @@ class ComplexSelector {
     Nullable<Box<Array<SelectorFragment>>> of;
     uint32_t depth = 0;
     if (in_.accept("of")) {
-      auto list = read_list(in_, scratch_);
+      auto list = read_list(in_, scratch_, true);
       if (!list) return false;
       depth = list->depth;
       of = Box(std::move(list->selector.fragments));
@@ -356,12 +354,18 @@ class ComplexSelector {
   bool refuse_item(std::string_view problem, uint32_t to) {
     return refuse(problem, start_, to, true);
   }
+  // What is wrong in the arguments is reported there; around it one warning is enough, or a deeply
+  // nested selector would be quoted as many times as it is deep.
+  bool refuse_function() {
+    return !in_function_ && refuse_item("Unsupported selector", in_.offset());
+  }
   bool refuse_unterminated() {
     return refuse("Selector is not terminated", start_, std::max(start_, in_.offset()));
   }
 
   TokenStream& in_;
   SelectorScratch& scratch_;
+  bool in_function_;
   size_t first_class_;
   uint32_t start_;
   Before before_ = Before::Start;
@@ -369,13 +373,13 @@ class ComplexSelector {
   uint32_t depth_ = 1;
 };
 
-std::optional<SelectorTree> read_list(TokenStream& in, SelectorScratch& scratch) {
+std::optional<SelectorTree> read_list(TokenStream& in, SelectorScratch& scratch, bool in_function) {
   size_t first_fragment = scratch.fragments.size();
   size_t first_class = scratch.classes.size();
   SelectorTree tree;
   bool complete = in.comma_list([&] {
     return in.until(TokenKind::Comma, [&] {
-      ComplexSelector item(in, scratch);
+      ComplexSelector item(in, scratch, in_function);
       if (!item.read()) return false;
       tree.depth = std::max(tree.depth, item.depth());
       tree.selector.max_weight = std::max(tree.selector.max_weight, weight_of(item.fragment()));
@@ -395,7 +399,7 @@ std::optional<SelectorTree> read_list(TokenStream& in, SelectorScratch& scratch)
 }  // namespace
 
 std::optional<Selector> parse_selector(TokenStream& in, SelectorScratch& scratch) {
-  auto tree = read_list(in, scratch);
+  auto tree = read_list(in, scratch, false);
   if (!tree) return std::nullopt;
   return std::move(tree->selector);
 }

@@ -178,7 +178,10 @@ TEST(Selectors, LimitsTheDepthOfTheTree) {
   EXPECT_TRUE(parse_selector_only(chain(1000, ".a ")));
   EXPECT_FALSE(parse_selector_only(chain(1001, ".a ")));
   EXPECT_FALSE(parse_selector_only(chain(100'000, ".a>")));
-  EXPECT_FALSE(parse_selector_only(chain(100'000, ":not(")));
+  for (std::string_view function : {":not(", ":nth-child(1 of "}) {
+    EXPECT_FALSE(parse_selector_only(chain(100'000, function)));
+    EXPECT_LT(parse(chain(100, function) + "!").warnings.size(), 5'000u);
+  }
   EXPECT_FALSE(parse_selector_only(chain(100, ":not(" + chain(12, ".a "))));
 }
 
