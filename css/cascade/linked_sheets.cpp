@@ -150,6 +150,19 @@ bool StyleSheetGroup::replace(size_t index, LinkedStyleSheet sheet) {
   return true;
 }
 
+std::optional<uint16_t> StyleSheetGroup::append_from_resource(const StyleSheetResource& resource,
+                                                              std::string_view path,
+                                                              uint64_t scope) {
+  std::vector<Warning> warnings;
+  return append(link(resource, path, scope, warnings));
+}
+
+bool StyleSheetGroup::replace_from_resource(const StyleSheetResource& resource, size_t index,
+                                            std::string_view path, uint64_t scope) {
+  std::vector<Warning> warnings;
+  return replace(index, link(resource, path, scope, warnings));
+}
+
 LinkedStyleSheet* StyleSheetGroup::style_sheet(size_t index) {
   return index < sheets_.size() ? &sheets_[index] : nullptr;
 }

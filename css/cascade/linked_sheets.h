@@ -80,6 +80,11 @@ class StyleSheetGroup {
   std::optional<uint16_t> append(LinkedStyleSheet sheet);
   // False if there is no such place.
   bool replace(size_t index, LinkedStyleSheet sheet);
+  // The same with a sheet that is linked on the spot, for callers who don't look at its warnings.
+  std::optional<uint16_t> append_from_resource(const StyleSheetResource& resource,
+                                               std::string_view path, uint64_t scope);
+  bool replace_from_resource(const StyleSheetResource& resource, size_t index,
+                             std::string_view path, uint64_t scope);
   // Null if there is no such place.
   LinkedStyleSheet* style_sheet(size_t index);
 

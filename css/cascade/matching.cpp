@@ -86,6 +86,14 @@ bool NodePropertiesOrder::compare_property(const Property& property, RuleWeight 
   return true;
 }
 
+void merge_to_node_properties(const PropertyMeta& declaration, NodeProperties& element,
+                              const NodeProperties* parent, float font_size) {
+  if (declaration.disabled) return;
+  for (const Property& property : declaration.properties) {
+    element.merge_property(property, parent, font_size);
+  }
+}
+
 namespace {
 
 // Calls f(property, weight) for all that is switched on: inline style first, then rule by rule.

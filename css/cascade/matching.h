@@ -62,6 +62,10 @@ class NodePropertiesOrder {
   std::array<RuleWeight, kPropertyCount> weights_{};
 };
 
+// Sets what a single declaration declares, whichever others there are.
+void merge_to_node_properties(const PropertyMeta& declaration, NodeProperties& element,
+                              const NodeProperties* parent, float font_size);
+
 struct MatchedRule {
   LinkedRule rule;
   RuleWeight weight;

@@ -44,9 +44,8 @@ BackgroundPositionValue place(AxisPosition axis) {
     return at_end ? BackgroundPositionValue(as<end>, std::move(*axis.offset))
                   : BackgroundPositionValue(as<start>, std::move(*axis.offset));
   }
-  return BackgroundPositionValue(as<start>, ratio(at_end                      ? 1
-                                                  : axis.side == Side::Center ? 0.5f
-                                                                              : 0));
+  const float fraction = at_end ? 1 : axis.side == Side::Center ? 0.5f : 0;
+  return BackgroundPositionValue(as<start>, ratio(fraction));
 }
 constexpr auto place_x = place<BackgroundPositionValue::Left, BackgroundPositionValue::Right>;
 constexpr auto place_y = place<BackgroundPositionValue::Top, BackgroundPositionValue::Bottom>;
@@ -88,16 +87,18 @@ bool read_stop(TokenStream& in, std::optional<Length> (*read_position)(TokenStre
 }
 
 // Spreads the open stops between two others evenly. Different units can't be compared here; then
-// the nearest percentages around them count.
-void fill_between(ColorStops& stops, size_t first, size_t last) {
+// the nearest percentages around them count. `next_ratio` is where the next one was found for the
+// gap before, so that many gaps don't search the same stops again and again.
+void fill_between(ColorStops& stops, size_t first, size_t last, size_t& next_ratio) {
   Length from = stops[first].position;
   Length to = stops[last].position;
   if (from.tag() != to.tag() || !number_of(from)) {
     const auto is_ratio = [](const ColorStop& stop) { return stop.position.is(Length::Ratio); };
     const auto before = std::find_if(stops.rend() - first - 1, stops.rend(), is_ratio);
-    const auto after = std::find_if(stops.begin() + last, stops.end(), is_ratio);
+    next_ratio = std::max(next_ratio, last);
+    while (next_ratio < stops.size() && !is_ratio(stops[next_ratio])) ++next_ratio;
     from = before == stops.rend() ? ratio(0) : before->position;
-    to = after == stops.end() ? ratio(1) : after->position;
+    to = next_ratio == stops.size() ? ratio(1) : stops[next_ratio].position;
   }
   const float start = *number_of(from);
   const float distance = *number_of(to) - start;
@@ -118,9 +119,10 @@ void fill_positions(ColorStops& stops) {
     highest = &fraction;
   }
   size_t previous = 0;
+  size_t next_ratio = 0;
   for (size_t i = 1; i < stops.size(); ++i) {
     if (stops[i].is_open()) continue;
-    fill_between(stops, previous, i);
+    if (i > previous + 1) fill_between(stops, previous, i, next_ratio);
     previous = i;
   }
 }

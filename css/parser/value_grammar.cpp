@@ -307,13 +307,12 @@ std::optional<Length> non_negative_length(TokenStream& in) {
 }
 
 std::optional<Length> line_width(TokenStream& in) {
-  const Token& token = in.peek();
-  if (token.is(TokenKind::Ident)) {
-    const float pixels = token.text() == "thin" ? 1 : token.text() == "medium" ? 3 : 5;
-    if (pixels < 5 || token.text() == "thick") {
-      in.next();
-      return Length(as<Length::Px>, pixels);
-    }
+  constexpr std::pair<std::string_view, float> widths[] = {
+      {"thin", 1}, {"medium", 3}, {"thick", 5}};
+  for (const auto& [word, pixels] : widths) {
+    if (!in.peek().is(TokenKind::Ident) || in.peek().text() != word) continue;
+    in.next();
+    return Length(as<Length::Px>, pixels);
   }
   return non_negative_length(in);
 }

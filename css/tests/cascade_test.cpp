@@ -170,8 +170,9 @@ TEST_F(Linked, TheHeaviestDeclarationWins) {
       ".t { color: blue; width: 2px; font-size: 2em } .t.t { order: 1 } .t { order: 2 }"
       "#i #i text { top: 1px }");
   StyleSheetGroup group;
+  group.append_from_resource(resource_, "app", 0);
   group.append(link_sheet("app"));
-  group.append(link_sheet("page"));
+  ASSERT_TRUE(group.replace_from_resource(resource_, 1, "page", 0));
   StyleQuery root = element("view");
   root.id = "i";
   const std::vector<StyleQuery> chain = {root, root, root, element("text", {"t"})};
@@ -190,6 +191,12 @@ TEST_F(Linked, TheHeaviestDeclarationWins) {
   EXPECT_EQ(debug_text(node.get<Property::Order>()), "I32(1)");
   // However specific a selector is, inline style stands above it.
   EXPECT_EQ(debug_text(node.get<Property::Top>()), "Px(2)");
+  EXPECT_EQ(debug_text(node.get<Property::Left>()), "Undefined");
+
+  for (const PropertyMeta& declaration : inline_style) {
+    merge_to_node_properties(declaration, node, nullptr, font_size);
+  }
+  EXPECT_EQ(debug_text(node.get<Property::Width>()), "Px(3)");
   EXPECT_EQ(debug_text(node.get<Property::Left>()), "Undefined");
 }
 
