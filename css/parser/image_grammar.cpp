@@ -146,6 +146,7 @@ Color mean(const Color& a, const Color& b) {
 std::optional<ColorStops> read_stops(TokenStream& in,
                                      std::optional<Length> (*read_position)(TokenStream&)) {
   ColorStops stops;
+  stops.reserve(4);
   if (!in.comma_list([&] { return read_stop(in, read_position, stops); })) return in.fail();
   if (stops.size() < 2 || stops.back().is_hint()) return in.fail();
   fill_positions(stops);
@@ -393,38 +394,36 @@ std::optional<BackgroundImageItem> image(TokenStream& in) {
 }
 
 std::optional<BackgroundPositionItem> position(TokenStream& in) {
-  std::vector<AxisPosition> parts;
-  while (parts.size() < 4) {
+  Few<AxisPosition> parts;
+  while (parts.size() < parts.capacity) {
     AxisPosition part{.side = read_side(in), .offset = {}};
     if (!part.side) part.offset = in.attempt([&] { return length(in); });
     if (!part.side && !part.offset) break;
     parts.push_back(std::move(part));
   }
-  if (parts.size() > 2) {
-    // Now a length belongs to the side in front of it.
-    for (size_t i = 1; i < parts.size(); ++i) {
-      if (!parts[i].offset || !parts[i - 1].side) continue;
-      parts[i - 1].offset = std::move(parts[i].offset);
-      parts.erase(parts.begin() + i);
-    }
-    if (!std::ranges::all_of(parts,
-                             [](const AxisPosition& part) { return part.side.has_value(); })) {
-      return in.fail();
+  Few<AxisPosition> axes;
+  for (AxisPosition& part : parts) {
+    // From three parts on, a length is the offset from the side in front of it.
+    if (part.offset && parts.size() > 2) {
+      if (axes.empty() || axes.back().offset) return in.fail();
+      axes.back().offset = std::move(part.offset);
+    } else {
+      axes.push_back(std::move(part));
     }
   }
-  if (parts.size() == 1) parts.push_back({.side = Side::Center, .offset = {}});
-  if (parts.size() != 2) return in.fail();
+  if (axes.size() == 1) axes.push_back({.side = Side::Center, .offset = {}});
+  if (axes.size() != 2) return in.fail();
 
-  AxisPosition& x = parts[0];
-  AxisPosition& y = parts[1];
-  const auto is = [](const AxisPosition& part, bool (*kind)(Side)) {
-    return part.side && kind(*part.side);
+  AxisPosition& x = axes[0];
+  AxisPosition& y = axes[1];
+  const auto is = [](const AxisPosition& axis, bool (*kind)(Side)) {
+    return axis.side && kind(*axis.side);
   };
   // Two sides may stand in any order.
   if (x.side && y.side && (is(x, is_vertical) || is(y, is_horizontal))) std::swap(x, y);
   if (is(x, is_vertical) || is(y, is_horizontal)) return in.fail();
-  for (const AxisPosition& part : parts) {
-    if (part.side == Side::Center && part.offset) return in.fail();
+  for (const AxisPosition& axis : axes) {
+    if (axis.side == Side::Center && axis.offset) return in.fail();
   }
   return BackgroundPositionItem(as<BackgroundPositionItem::Pos>, place_x(std::move(x)),
                                 place_y(std::move(y)));

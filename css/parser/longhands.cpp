@@ -125,14 +125,15 @@ std::optional<BoxShadowItem> read_box_shadow(TokenStream& in) {
   const float* blur = number_of(lengths[2]);
   if (blur && !(*blur >= 0)) return in.fail();
 
-  std::vector<Part> parts;
-  if (inset) parts.push_back(Part::Inset);
-  parts.emplace_back(as<Part::OffsetX>, std::move(lengths[0]));
-  parts.emplace_back(as<Part::OffsetY>, std::move(lengths[1]));
-  parts.emplace_back(as<Part::BlurRadius>, std::move(lengths[2]));
-  parts.emplace_back(as<Part::SpreadRadius>, std::move(lengths[3]));
-  parts.emplace_back(as<Part::Color>, shadow->color.value_or(Color::CurrentColor));
-  return BoxShadowItem(Array<Part>::take(parts));
+  Array<Part> parts(inset ? 6 : 5);
+  Part* next = parts.begin();
+  if (inset) *next++ = Part::Inset;
+  *next++ = Part(as<Part::OffsetX>, std::move(lengths[0]));
+  *next++ = Part(as<Part::OffsetY>, std::move(lengths[1]));
+  *next++ = Part(as<Part::BlurRadius>, std::move(lengths[2]));
+  *next++ = Part(as<Part::SpreadRadius>, std::move(lengths[3]));
+  *next++ = Part(as<Part::Color>, shadow->color.value_or(Color::CurrentColor));
+  return BoxShadowItem(std::move(parts));
 }
 
 std::optional<AnimateableFeature> read_feature(TokenStream& in) {

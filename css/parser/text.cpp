@@ -33,12 +33,6 @@ size_t trailing_space(std::string_view text) {
 
 }  // namespace
 
-bool equals_ignoring_case(std::string_view text, std::string_view lower) {
-  return std::ranges::equal(text, lower, [](char a, char b) {
-    return (a >= 'A' && a <= 'Z' ? a + ('a' - 'A') : a) == b;
-  });
-}
-
 std::string_view trim_start(std::string_view text) {
   while (size_t length = leading_space(text)) text.remove_prefix(length);
   return text;

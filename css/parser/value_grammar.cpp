@@ -429,7 +429,7 @@ std::optional<size_t> one_of(TokenStream& in, std::span<const std::string_view> 
   if (!in.peek().is(TokenKind::Ident)) return in.fail();
   const std::string_view text = in.peek().text();
   for (size_t i = 0; i < words.size(); ++i) {
-    if (words[i].size() == text.size() && equals_ignoring_case(text, words[i])) {
+    if (equals_ignoring_case(text, words[i])) {
       in.next();
       return i;
     }

@@ -76,7 +76,12 @@ std::optional<Value> leading_keyword(TokenStream& in) {
 // Values with commas between them, in a type that is made from their array.
 template <class List, class Item>
 std::optional<List> list_of(TokenStream& in, std::optional<Item> (*read)(TokenStream&)) {
+  auto first = read(in);
+  if (!first) return std::nullopt;
+  // Most lists have a single item, which needs no list under construction.
+  if (!in.accept(TokenKind::Comma)) return List(Array<Item>::of(std::move(*first)));
   std::vector<Item> items;
+  items.push_back(std::move(*first));
   const bool complete = in.comma_list([&] {
     auto item = read(in);
     if (item) items.push_back(std::move(*item));
@@ -96,6 +101,7 @@ class Few {
   size_t size() const { return size_; }
   bool empty() const { return size_ == 0; }
   Value& operator[](size_t index) { return values_[index]; }
+  Value& back() { return values_[size_ - 1]; }
   Value* begin() { return values_.data(); }
   Value* end() { return begin() + size_; }
 
