@@ -1,13 +1,21 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <span>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/text/text_style.h"
+#include "tarnwell/base/lru_cache.h"
 
 namespace engine {
+
+class FontFace;
+class FontStack;
 
 // The fonts that text is set in: those added from memory before those of the system. Any thread may
 // use it. Paragraphs that are built keep the fonts they were built with.
@@ -15,6 +23,8 @@ class FontCollection {
  public:
   FontCollection();
   ~FontCollection();
+  FontCollection(const FontCollection&) = delete;
+  FontCollection& operator=(const FontCollection&) = delete;
 
   // Copies a font file (TrueType, OpenType or a collection of them) and knows it by this family
   // name, or by its own when that is empty. False when the bytes aren't such a file.
@@ -23,6 +33,23 @@ class FontCollection {
   bool HasFont(std::string_view family) const;
   // Drops all that were added.
   void RemoveFonts();
+
+  // For the layout of text.
+  std::shared_ptr<const FontStack> Resolve(const FontChoice& choice);
+
+ private:
+  struct ChoiceHash {
+    size_t operator()(const FontChoice& choice) const;
+  };
+
+  // The best of the faces that were added under a family name. Null without any.
+  std::shared_ptr<const FontFace> FindAdded(const std::string& family,
+                                            const FontChoice& choice) const;
+
+  mutable std::mutex mutex_;
+  std::map<std::string, std::vector<std::shared_ptr<const FontFace>>> added_;
+  tarnwell::base::HashingLRUCache<FontChoice, std::shared_ptr<const FontStack>, ChoiceHash>
+      resolved_;
 };
 
 }  // namespace engine

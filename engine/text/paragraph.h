@@ -90,10 +90,15 @@ class Paragraph {
 
  private:
   friend class ParagraphBuilder;
-  Paragraph(ParagraphStyle style, std::unique_ptr<const ShapedText> text);
+  Paragraph(ParagraphStyle style, std::unique_ptr<const ShapedText> text,
+            std::shared_ptr<FontCollection> fonts);
+
+  // The line at or after which the place lies; the last one for what lies behind.
+  const TextLine* FindLine(TextPosition position) const;
 
   const ParagraphStyle style_;
   const std::unique_ptr<const ShapedText> text_;
+  const std::shared_ptr<FontCollection> fonts_;
   std::vector<TextLine> lines_;
   float min_intrinsic_width_ = 0;
   float max_intrinsic_width_ = 0;

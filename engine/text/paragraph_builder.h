@@ -1,11 +1,12 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
-#include <string>
 #include <string_view>
 #include <vector>
 
 #include "engine/text/paragraph.h"
+#include "engine/text/shaped_text.h"
 
 namespace engine {
 
@@ -24,6 +25,14 @@ class ParagraphBuilder {
 
   // The builder starts anew.
   std::unique_ptr<Paragraph> Build();
+
+ private:
+  void AddSpan(std::u16string_view text, int placeholder);
+
+  const ParagraphStyle style_;
+  const std::shared_ptr<FontCollection> fonts_;
+  std::vector<uint32_t> open_styles_;  // in `text_`
+  StyledText text_;
 };
 
 }  // namespace engine

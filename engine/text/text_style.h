@@ -47,7 +47,7 @@ struct FontChoice {
 };
 
 struct TextStyle {
-  FontChoice font;
+  FontChoice font = {};
   float font_size = 14;
   std::vector<FontFeature> features = {};
   float letter_spacing = 0;
@@ -67,7 +67,7 @@ struct TextStyle {
 
 // The least height of every line, as if each began with a letter of this font.
 struct StrutStyle {
-  FontChoice font;
+  FontChoice font = {};
   float font_size = 14;
   float height = kNormalHeight;
   bool half_leading = false;

@@ -1,0 +1,200 @@
+#include "engine/text/paragraph.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "engine/text/line_layout.h"
+#include "engine/text/shaped_text.h"
+
+namespace engine {
+namespace {
+
+bool IsLineFeed(char16_t unit) {
+  return (unit >= '\n' && unit <= '\r') || unit == 0x85 || unit == 0x2028 || unit == 0x2029;
+}
+
+// The graphemes of one cluster on a line. They share its width evenly, for a ligature doesn't say
+// where its letters meet.
+class Graphemes {
+ public:
+  Graphemes(const ShapedText& text, uint32_t cluster) : text_(text) {
+    start_ = text.clusters[cluster].text;
+    end_ = text.clusters[cluster + 1].text;
+    for (size_t i = start_ + 1; i < end_; ++i) count_ += IsStart(i);
+  }
+
+  size_t start() const { return start_; }
+  size_t end() const { return end_; }
+
+  // Which part of the width lies before the place.
+  float PartBefore(size_t place) const {
+    if (place <= start_) return 0;
+    if (place >= end_) return 1;
+    int before = 0;
+    for (size_t i = start_ + 1; i <= place; ++i) before += IsStart(i);
+    return static_cast<float>(before) / count_;
+  }
+  // The place nearest to a part of the width.
+  size_t PlaceAt(float part) const {
+    int wanted = std::clamp(static_cast<int>(std::lround(part * count_)), 0, count_);
+    if (wanted == count_) return end_;
+    size_t place = start_;
+    while (wanted > 0) wanted -= IsStart(++place);
+    return place;
+  }
+
+ private:
+  bool IsStart(size_t place) const { return text_.places.Is(place, TextPlaces::kGrapheme); }
+
+  const ShapedText& text_;
+  size_t start_;
+  size_t end_;
+  int count_ = 1;
+};
+
+}  // namespace
+
+Paragraph::Paragraph(ParagraphStyle style, std::unique_ptr<const ShapedText> text,
+                     std::shared_ptr<FontCollection> fonts)
+    : style_(std::move(style)), text_(std::move(text)), fonts_(std::move(fonts)) {
+  const IntrinsicWidths widths = MeasureIntrinsicWidths(*text_, style_.soft_wrap);
+  min_intrinsic_width_ = widths.smallest;
+  max_intrinsic_width_ = widths.largest;
+}
+
+Paragraph::~Paragraph() = default;
+
+void Paragraph::Layout(float width) {
+  width_ = std::isnan(width) ? std::numeric_limits<float>::infinity() : std::max(width, 0.f);
+  LineLayout layout = LayOutLines(*text_, style_, *fonts_, width_);
+  lines_ = std::move(layout.lines);
+  height_ = layout.height;
+  longest_line_ = layout.longest_line;
+  alphabetic_baseline_ = lines_.front().metrics.baseline;
+  ideographic_baseline_ = layout.ideographic_baseline;
+  exceeded_max_lines_ = layout.exceeded_max_lines;
+}
+
+std::vector<LineMetrics> Paragraph::GetLineMetrics() const {
+  std::vector<LineMetrics> metrics;
+  for (const TextLine& line : lines_) metrics.push_back(line.metrics);
+  return metrics;
+}
+
+std::vector<TextBox> Paragraph::RectsOfRange(TextRange range, BoxHeight height) const {
+  std::vector<TextBox> boxes;
+  for (const TextLine& line : lines_) {
+    const size_t first_of_line = boxes.size();
+    if (range.end <= line.metrics.range.start || range.start >= line.metrics.range.end) continue;
+    for (const LinePiece& piece : line.pieces) {
+      if (piece.text != text_.get()) continue;
+      // Parts of the piece's width before the range and up to its end, in reading direction.
+      float before = 0, up_to = 0;
+      for (uint32_t i = piece.first; i < piece.end; ++i) {
+        const Graphemes graphemes(*text_, i);
+        const float width = line.WidthOf(*text_, i);
+        before += width * graphemes.PartBefore(range.start);
+        up_to += width * graphemes.PartBefore(range.end);
+      }
+      if (up_to <= before) continue;
+      const bool is_rtl = piece.IsRightToLeft();
+      const float left = piece.left + (is_rtl ? piece.width - up_to : before);
+      const TextRun& run = piece.run();
+      const Extent extent = height == BoxHeight::kLine
+                                ? Extent{line.metrics.ascent, line.metrics.descent}
+                            : run.placeholder >= 0 ? run.line
+                                                   : run.text;
+      const float baseline = line.metrics.baseline;
+      const TextBox box{
+          {left, baseline - extent.ascent, left + (up_to - before), baseline + extent.descent},
+          is_rtl ? TextDirection::kRightToLeft : TextDirection::kLeftToRight};
+      constexpr float kGap = 0.01f;
+      if (boxes.size() > first_of_line && boxes.back().direction == box.direction &&
+          boxes.back().rect.top == box.rect.top && boxes.back().rect.bottom == box.rect.bottom &&
+          std::abs(boxes.back().rect.right - box.rect.left) < kGap) {
+        boxes.back().rect.right = box.rect.right;
+      } else {
+        boxes.push_back(box);
+      }
+    }
+  }
+  return boxes;
+}
+
+std::vector<TextBox> Paragraph::RectsOfPlaceholders() const {
+  std::vector<std::pair<int, TextBox>> found;
+  for (const TextLine& line : lines_) {
+    for (const LinePiece& piece : line.pieces) {
+      const TextRun& run = piece.run();
+      if (run.placeholder < 0) continue;
+      const float baseline = line.metrics.baseline;
+      found.push_back(
+          {run.placeholder,
+           {{piece.left, baseline - run.line.ascent, piece.left + piece.width,
+             baseline + run.line.descent},
+            piece.IsRightToLeft() ? TextDirection::kRightToLeft : TextDirection::kLeftToRight}});
+    }
+  }
+  std::sort(found.begin(), found.end(),
+            [](const auto& one, const auto& other) { return one.first < other.first; });
+  std::vector<TextBox> boxes;
+  for (const auto& [placeholder, box] : found) boxes.push_back(box);
+  return boxes;
+}
+
+TextPosition Paragraph::PositionAt(Point point) const {
+  if (lines_.empty()) return {};
+  // Above the first line counts as in it, and below the last one as in that.
+  const auto below = std::find_if(lines_.begin(), lines_.end() - 1, [&](const TextLine& line) {
+    return point.y < line.metrics.Bottom();
+  });
+  const TextLine& line = *below;
+  size_t nearest = line.metrics.range.start;
+  float distance = std::numeric_limits<float>::infinity();
+  for (const LinePiece& piece : line.pieces) {
+    if (piece.text != text_.get()) continue;
+    float left = piece.left;
+    for (uint32_t i = 0; i < piece.end - piece.first; ++i) {
+      const bool is_rtl = piece.IsRightToLeft();
+      const uint32_t cluster = is_rtl ? piece.end - 1 - i : piece.first + i;
+      const float width = line.WidthOf(*text_, cluster);
+      const float outside = std::max({left - point.x, point.x - (left + width), 0.f});
+      const Graphemes graphemes(*text_, cluster);
+      // A line feed has no far side on this line.
+      if (outside < distance && !IsLineFeed(text_->source.text[graphemes.start()])) {
+        distance = outside;
+        const float part = width > 0 ? std::clamp((point.x - left) / width, 0.f, 1.f) : 0;
+        nearest = graphemes.PlaceAt(is_rtl ? 1 - part : part);
+      }
+      left += width;
+    }
+  }
+  const bool is_at_break = !line.metrics.is_hard_break && nearest == line.metrics.range.end;
+  return {nearest, is_at_break};
+}
+
+TextRange Paragraph::WordAt(size_t offset) const {
+  const WordBounds word = FindWord(text_->source.text, offset, style_.text.font.locale);
+  return {word.start, word.end};
+}
+
+const TextLine* Paragraph::FindLine(TextPosition position) const {
+  const auto found = std::find_if(lines_.begin(), lines_.end(), [&](const TextLine& line) {
+    const size_t end = line.metrics.range.end;
+    return position.offset < end || (position.is_upstream && position.offset == end);
+  });
+  if (found != lines_.end()) return &*found;
+  return lines_.empty() ? nullptr : &lines_.back();
+}
+
+TextRange Paragraph::LineAt(TextPosition position) const {
+  const TextLine* line = FindLine(position);
+  if (!line) return {};
+  TextRange range = line->metrics.range;
+  while (range.end > range.start && IsLineFeed(text_->source.text[range.end - 1])) --range.end;
+  return range;
+}
+
+}  // namespace engine

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "engine/display_list/geometry.h"
+#include "engine/text/font_collection.h"
+#include "engine/text/font_face.h"
+#include "engine/text/text_analysis.h"
+#include "engine/text/text_style.h"
+
+// The text of a paragraph turned into glyphs. It holds for every width: lines are cut from it.
+namespace engine {
+
+// What a ParagraphBuilder has collected.
+struct StyledText {
+  struct Span {
+    size_t end;
+    uint32_t style;        // in `styles`
+    int placeholder = -1;  // in `placeholders`
+  };
+
+  std::u16string text;  // with U+FFFC for each placeholder
+  std::vector<TextStyle> styles;
+  std::vector<Placeholder> placeholders;
+  std::vector<Span> spans;
+  uint32_t last_style = 0;  // gives an empty last line its height
+};
+
+// How far something reaches above and below the baseline.
+struct Extent {
+  float ascent = 0;
+  float descent = 0;
+
+  float Height() const { return ascent + descent; }
+};
+
+struct ShapedGlyph {
+  uint32_t id;
+  Point offset;
+  float advance;
+};
+
+// The smallest piece that lines are made of: one grapheme, or several that share a glyph.
+struct Cluster {
+  uint32_t text;  // where it starts; it ends where the next one starts
+  uint32_t run;
+  uint32_t first_glyph;  // they stand from left to right
+  uint32_t glyph_count;
+  float width;       // with the spacing of letters and words
+  bool is_space;     // hangs over the edge at the end of a line
+  bool can_stretch;  // justified text gets wider here
+};
+
+// Clusters of one font, style and direction.
+struct TextRun {
+  uint32_t style;
+  int placeholder;
+  uint8_t level;  // odd: from right to left
+  FontRef font;
+  Extent text;         // the style's own font, whatever font the characters are found in
+  Extent line;         // what it asks of its line
+  Extent normal_line;  // the same if the style set no height
+};
+
+struct ShapedText {
+  StyledText source;
+  TextPlaces places;
+  std::vector<FontFace::Metrics> metrics;  // of the font of each style
+  std::vector<TextRun> runs;
+  // In the order of the text. The last one is empty and stands for its end.
+  std::vector<Cluster> clusters;
+  std::vector<ShapedGlyph> glyphs;
+
+  size_t ClusterCount() const { return clusters.size() - 1; }
+  const TextRun& RunOf(size_t cluster) const { return runs[clusters[cluster].run]; }
+  const TextStyle& StyleOf(const TextRun& run) const { return source.styles[run.style]; }
+  bool CanBreakBefore(size_t cluster, uint8_t kind) const {
+    return places.Is(clusters[cluster].text, kind);
+  }
+};
+
+ShapedText ShapeText(StyledText source, const ParagraphStyle& style, FontCollection& fonts);
+
+// The height of a line in this font and size, `height` as in TextStyle.
+Extent LineExtent(const FontFace::Metrics& metrics, float font_size, float height,
+                  bool half_leading);
+
+}  // namespace engine

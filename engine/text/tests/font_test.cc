@@ -1,0 +1,145 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "engine/text/font_stack.h"
+#include "engine/text/paragraph_builder.h"
+#include "engine/text/tests/set_text.h"
+
+namespace engine {
+namespace {
+
+FontChoice Family(std::string family) { return {.families = {std::move(family)}}; }
+
+std::span<const uint8_t> BytesOf(const std::string& family) {
+  return FontCollection().Resolve(Family(family))->primary().face->typeface()->bytes();
+}
+
+std::string FamilyFound(FontCollection& fonts, const std::string& family) {
+  return fonts.Resolve(Family(family))->primary().face->family();
+}
+
+TEST(FontCollection, TakesFontsFromMemory) {
+  FontCollection fonts;
+  EXPECT_FALSE(fonts.HasFont("Mine"));
+  EXPECT_EQ(FamilyFound(fonts, "Mine"), "Noto Sans");
+
+  EXPECT_TRUE(fonts.AddFont(BytesOf("Noto Serif"), "Mine"));
+  EXPECT_TRUE(fonts.HasFont("mINE"));
+  EXPECT_FALSE(fonts.HasFont("Noto Serif"));
+  EXPECT_EQ(FamilyFound(fonts, "Mine"), "Noto Serif");
+
+  EXPECT_TRUE(fonts.AddFont(BytesOf("Noto Sans Hebrew")));
+  EXPECT_TRUE(fonts.HasFont("Noto Sans Hebrew"));
+
+  fonts.RemoveFonts();
+  EXPECT_FALSE(fonts.HasFont("Mine"));
+  EXPECT_FALSE(fonts.HasFont("Noto Sans Hebrew"));
+  EXPECT_EQ(FamilyFound(fonts, "Mine"), "Noto Sans");
+}
+
+TEST(FontCollection, RefusesWhatIsNoFont) {
+  FontCollection fonts;
+  EXPECT_FALSE(fonts.AddFont({}, "Mine"));
+  const std::string text = "no font at all, though longer than the header of one";
+  EXPECT_FALSE(fonts.AddFont({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, "Mine"));
+  EXPECT_FALSE(fonts.HasFont("Mine"));
+}
+
+// A font that is cut off or damaged may be refused or draw nothing, but it does no harm.
+TEST(FontCollection, SurvivesDamagedFonts) {
+  const std::span<const uint8_t> whole = BytesOf("Noto Sans Hebrew");
+  for (size_t part = 0; part < 64; ++part) {
+    std::vector<uint8_t> bytes(whole.begin(), whole.begin() + whole.size() * (part + 1) / 64);
+    for (size_t i = part; i < bytes.size(); i += 97 + part) bytes[i] ^= 0xFF >> part % 8;
+    const auto fonts = std::make_shared<FontCollection>();
+    fonts->AddFont(bytes, "Mine");
+    ParagraphStyle style;
+    style.text.font = Family("Mine");
+    ParagraphBuilder builder(style, fonts);
+    builder.AddText(u"שלום שָׁ abc");
+    const auto paragraph = builder.Build();
+    paragraph->Layout(50);
+    EXPECT_GE(paragraph->height(), 0);
+  }
+}
+
+TEST(FontCollection, ChoosesTheNearestFace) {
+  FontCollection fonts;
+  const auto find = [&](int weight, FontSlant slant, const char* family) {
+    return fonts.Resolve({.families = {family}, .weight = weight, .slant = slant})->primary();
+  };
+  for (const bool from_memory : {false, true}) {
+    if (from_memory) {
+      for (const int weight : {3, 6}) {
+        const FontRef font = find(weight, FontSlant::kNormal, "Noto Sans Hebrew");
+        ASSERT_TRUE(fonts.AddFont(font.face->typeface()->bytes(), "Mine"));
+      }
+    }
+    const char* family = from_memory ? "Mine" : "Noto Sans Hebrew";
+    SCOPED_TRACE(family);
+    EXPECT_EQ(find(0, FontSlant::kNormal, family).face->weight(), 400);
+    EXPECT_EQ(find(4, FontSlant::kNormal, family).face->weight(), 400);
+    EXPECT_EQ(find(5, FontSlant::kNormal, family).face->weight(), 700);
+    EXPECT_FALSE(find(8, FontSlant::kNormal, family).embolden);
+    // There is no italic one.
+    EXPECT_TRUE(find(3, FontSlant::kItalic, family).slant);
+  }
+  const FontRef regular = find(3, FontSlant::kNormal, "Noto Sans Hebrew");
+  fonts.AddFont(regular.face->typeface()->bytes(), "Regular only");
+  EXPECT_TRUE(find(6, FontSlant::kNormal, "Regular only").embolden);
+}
+
+TEST(FontCollection, FindsFontsForWholeGraphemes) {
+  FontCollection fonts;
+  const struct {
+    std::u32string grapheme;
+    const char* locale;
+    const char* family;
+  } kCases[] = {
+      {U"a", "", "Noto Sans"},
+      {U"e\u0301", "", "Noto Sans"},
+      {U"直", "", "Noto Sans CJK SC"},
+      {U"直", "zh-Hant-TW", "Noto Sans CJK TC"},
+      {U"直", "ja", "Noto Sans CJK JP"},
+      {U"👩\u200D👩\u200D👧", "", "Noto Color Emoji"},
+      {U"🇨🇳", "", "Noto Color Emoji"},
+      // Text unless it is said to be a picture, and the other way round.
+      {U"1", "", "Noto Sans"},
+      {U"1\uFE0F\u20E3", "", "Noto Color Emoji"},
+  };
+  for (const auto& [grapheme, locale, family] : kCases) {
+    const FontChoice choice{.families = {"Noto Sans"}, .locale = locale};
+    EXPECT_EQ(fonts.Resolve(choice)->FontFor(grapheme).face->family(), family)
+        << static_cast<uint32_t>(grapheme[0]) << ' ' << locale;
+  }
+}
+
+TEST(FontCollection, ServesManyThreads) {
+  const auto fonts = std::make_shared<FontCollection>();
+  const auto set = [&] {
+    ParagraphBuilder builder({}, fonts);
+    builder.AddText(u"Aa 世界 مرحبا 👍");
+    const auto paragraph = builder.Build();
+    paragraph->Layout(1000);
+    return paragraph->longest_line();
+  };
+  const float width = set();
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, i] {
+      for (int turn = 0; turn < 20; ++turn) {
+        if (i == 0) fonts->AddFont(BytesOf("Noto Sans Hebrew"), "Mine");
+        EXPECT_EQ(set(), width);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace engine

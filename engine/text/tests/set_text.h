@@ -1,0 +1,41 @@
+#pragma once
+
+#include <initializer_list>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "engine/text/paragraph_builder.h"
+
+namespace engine {
+
+// In this font and size a Latin letter is 10 pixels wide and a Chinese one 20.
+inline TextStyle MonoStyle() {
+  TextStyle style;
+  style.font.families = {"Noto Sans Mono CJK SC"};
+  style.font_size = 20;
+  return style;
+}
+
+inline ParagraphStyle MonoParagraph() {
+  ParagraphStyle style;
+  style.text = MonoStyle();
+  return style;
+}
+
+inline std::unique_ptr<Paragraph> SetText(
+    const ParagraphStyle& style, std::initializer_list<std::pair<TextStyle, std::u16string>> spans,
+    float width) {
+  static const auto fonts = std::make_shared<FontCollection>();
+  ParagraphBuilder builder(style, fonts);
+  for (const auto& [text_style, text] : spans) {
+    builder.PushStyle(text_style);
+    builder.AddText(text);
+    builder.PopStyle();
+  }
+  std::unique_ptr<Paragraph> paragraph = builder.Build();
+  paragraph->Layout(width);
+  return paragraph;
+}
+
+}  // namespace engine

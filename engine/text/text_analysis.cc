@@ -1,0 +1,99 @@
+#include "engine/text/text_analysis.h"
+
+#include <unicode/ubidi.h>
+#include <unicode/ubrk.h>
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "tarnwell/base/lru_cache.h"
+
+namespace engine {
+namespace {
+
+struct IteratorDeleter {
+  void operator()(UBreakIterator* iterator) const { ubrk_close(iterator); }
+};
+using Iterator = std::unique_ptr<UBreakIterator, IteratorDeleter>;
+
+// An iterator over `text`, valid until the thread asks for the next. Opening one takes longer than
+// reading a line with it, so they are kept. Null when ICU has no data for it.
+UBreakIterator* Iterate(UBreakIteratorType type, const std::string& locale,
+                        std::u16string_view text) {
+  constexpr size_t kMostKept = 16;
+  thread_local tarnwell::base::HashingLRUCache<std::string, Iterator> kept(kMostKept);
+  const std::string key = locale + '/' + std::to_string(type);
+  UErrorCode status = U_ZERO_ERROR;
+  if (!kept.Get(key)) kept.Put(key, Iterator(ubrk_open(type, locale.c_str(), nullptr, 0, &status)));
+  UBreakIterator* iterator = kept.Get(key)->get();
+  status = U_ZERO_ERROR;
+  if (iterator) ubrk_setText(iterator, text.data(), static_cast<int32_t>(text.size()), &status);
+  return U_SUCCESS(status) ? iterator : nullptr;
+}
+
+void FindGraphemes(std::u16string_view text, TextPlaces& places) {
+  constexpr char16_t kFirstCombining = 0x300;
+  if (std::all_of(text.begin(), text.end(), [](char16_t c) { return c < kFirstCombining; })) {
+    for (size_t i = 0; i <= text.size(); ++i) {
+      const bool is_inside_line_feed =
+          i > 0 && i < text.size() && text[i - 1] == '\r' && text[i] == '\n';
+      if (!is_inside_line_feed) places.flags[i] |= TextPlaces::kGrapheme;
+    }
+    return;
+  }
+  UBreakIterator* iterator = Iterate(UBRK_CHARACTER, "", text);
+  if (!iterator) return;
+  for (int32_t place = ubrk_first(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {
+    places.flags[place] |= TextPlaces::kGrapheme;
+  }
+}
+
+void FindLineBreaks(std::u16string_view text, const std::string& locale, TextPlaces& places) {
+  UBreakIterator* iterator = Iterate(UBRK_LINE, locale, text);
+  if (!iterator) return;
+  ubrk_first(iterator);
+  for (int32_t place = ubrk_next(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {
+    const bool is_hard = ubrk_getRuleStatus(iterator) >= UBRK_LINE_HARD;
+    places.flags[place] |= is_hard ? TextPlaces::kHardBreak : TextPlaces::kSoftBreak;
+  }
+}
+
+}  // namespace
+
+TextPlaces FindPlaces(std::u16string_view text, const std::string& locale) {
+  TextPlaces places{std::vector<uint8_t>(text.size() + 1)};
+  FindGraphemes(text, places);
+  FindLineBreaks(text, locale, places);
+  places.flags.front() |= TextPlaces::kGrapheme;
+  places.flags.back() |= TextPlaces::kGrapheme;
+  return places;
+}
+
+std::vector<uint8_t> FindBidiLevels(std::u16string_view text, TextDirection direction) {
+  const bool is_rtl = direction == TextDirection::kRightToLeft;
+  std::vector<uint8_t> levels(text.size(), is_rtl);
+  constexpr char16_t kFirstRightToLeft = 0x590;
+  if (!is_rtl &&
+      std::all_of(text.begin(), text.end(), [](char16_t c) { return c < kFirstRightToLeft; })) {
+    return levels;
+  }
+  const std::unique_ptr<UBiDi, decltype(&ubidi_close)> bidi(ubidi_open(), ubidi_close);
+  UErrorCode status = U_ZERO_ERROR;
+  ubidi_setPara(bidi.get(), text.data(), static_cast<int32_t>(text.size()), is_rtl, nullptr,
+                &status);
+  const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &status);
+  if (U_SUCCESS(status)) std::copy_n(found, text.size(), levels.begin());
+  return levels;
+}
+
+WordBounds FindWord(std::u16string_view text, size_t offset, const std::string& locale) {
+  UBreakIterator* iterator = offset < text.size() ? Iterate(UBRK_WORD, locale, text) : nullptr;
+  if (!iterator) return {text.size(), text.size()};
+  const int32_t end = ubrk_following(iterator, static_cast<int32_t>(offset));
+  const int32_t start = ubrk_previous(iterator);
+  return {static_cast<size_t>(std::max(start, 0)),
+          end == UBRK_DONE ? text.size() : static_cast<size_t>(end)};
+}
+
+}  // namespace engine
