@@ -12,8 +12,22 @@
 #include <string_view>
 #include <utility>
 
+// There in programs that look for leaks, null in all others.
+extern "C" {
+[[gnu::weak]] void __lsan_disable();
+[[gnu::weak]] void __lsan_enable();
+}
+
 namespace engine::system_fonts {
 namespace {
+
+// Fontconfig keeps offsets in place of pointers, so its configuration looks like a leak.
+bool LoadConfiguration() {
+  if (__lsan_disable) __lsan_disable();
+  const bool is_loaded = FcInit();
+  if (__lsan_enable) __lsan_enable();
+  return is_loaded;
+}
 
 struct PatternDeleter {
   void operator()(FcPattern* pattern) const { FcPatternDestroy(pattern); }
@@ -64,6 +78,7 @@ std::shared_ptr<const FontFace> OpenFont(const FcPattern& font) {
 }
 
 Pattern MakePattern(const std::vector<std::string>& families, const FontChoice& choice) {
+  [[maybe_unused]] static const bool is_loaded = LoadConfiguration();
   Pattern pattern(FcPatternCreate());
   for (const std::string& family : families) {
     FcPatternAddString(pattern.get(), FC_FAMILY, ToFc(family));
