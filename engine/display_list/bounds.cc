@@ -14,9 +14,36 @@ Rect GlyphBounds(const GlyphRun& run) {
   return origins.Outset(3 * run.font_size, 3 * run.font_size);
 }
 
+// Whether a layer does nothing where it is empty.
+bool EndsWithItsContent(const op::SaveLayer& layer) {
+  if (layer.backdrop || layer.paint.color_filter) return false;
+  switch (layer.paint.blend_mode) {
+    case DlBlendMode::kClear:
+    case DlBlendMode::kSrc:
+    case DlBlendMode::kSrcIn:
+    case DlBlendMode::kDstIn:
+    case DlBlendMode::kSrcOut:
+    case DlBlendMode::kDstATop:
+    case DlBlendMode::kModulate:
+      return false;
+    default:
+      break;
+  }
+  const ImageFilter* filter = layer.paint.image_filter.get();
+  return !filter || std::none_of(filter->steps.begin(), filter->steps.end(), [](const auto& step) {
+    return std::holds_alternative<ColorFilter>(step);
+  });
+}
+
 // Follows the operations as the painter will, with bounds in place of pixels.
 class BoundsWalker {
  public:
+  // What a layer holds, in the coordinates in which it was opened.
+  struct LayerContent {
+    const op::SaveLayer* layer;
+    Rect bounds;
+  };
+
   Rect Walk(std::span<const DlOperation> operations) {
     for (const DlOperation& operation : operations) {
       if (states_.empty()) break;
@@ -25,6 +52,7 @@ class BoundsWalker {
     while (states_.size() > 1) Take(op::Restore());
     return drawn_;
   }
+  const std::vector<LayerContent>& layers() const { return layers_; }
 
  private:
   struct State {
@@ -51,17 +79,20 @@ class BoundsWalker {
     states_.back().layer = &layer;
     states_.back().drawn_before = std::exchange(drawn_, {});
     if (layer.backdrop) drawn_ = states_.back().clip;
+    // A filter may bring in what was drawn outside the clip.
+    if (layer.paint.image_filter) states_.back().clip = Rect::Largest();
   }
   void Take(const op::Restore&) {
     const State state = std::move(states_.back());
     states_.pop_back();
     if (!state.layer || states_.empty()) return;
-    if (const ImageFilter* filter = state.layer->paint.image_filter.get()) {
-      const PlaneMatrix plane = PlaneMatrix::Of(states_.back().matrix);
-      if (const auto inverse = plane.Inverse()) {
-        drawn_ = plane.MapBounds(FilteredBounds(*filter, inverse->MapBounds(drawn_)));
+    const PlaneMatrix plane = PlaneMatrix::Of(states_.back().matrix);
+    if (const auto inverse = plane.Inverse()) {
+      const Rect content = inverse->MapBounds(drawn_);
+      if (EndsWithItsContent(*state.layer)) layers_.push_back({state.layer, content});
+      if (const ImageFilter* filter = state.layer->paint.image_filter.get()) {
+        drawn_ = plane.MapBounds(FilteredBounds(*filter, content)).Intersect(states_.back().clip);
       }
-      drawn_ = drawn_.Intersect(states_.back().clip);
     }
     drawn_ = drawn_.Join(state.drawn_before);
   }
@@ -83,6 +114,7 @@ class BoundsWalker {
 
   std::vector<State> states_{State()};
   Rect drawn_;
+  std::vector<LayerContent> layers_;
 };
 
 }  // namespace
@@ -122,6 +154,17 @@ Rect PaintedBounds(const DlPaint& paint, const Rect& shape) {
 
 Rect DrawnBounds(std::span<const DlOperation> operations) {
   return BoundsWalker().Walk(operations);
+}
+
+Rect LimitLayers(std::span<DlOperation> operations) {
+  BoundsWalker walker;
+  const Rect drawn = walker.Walk(operations);
+  for (const auto& [layer, content] : walker.layers()) {
+    // They lie in `operations`, which the walker only reads.
+    auto& bounds = const_cast<op::SaveLayer*>(layer)->bounds;
+    bounds = bounds ? bounds->Intersect(content) : content;
+  }
+  return drawn;
 }
 
 }  // namespace engine

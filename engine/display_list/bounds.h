@@ -19,4 +19,7 @@ Rect PaintedBounds(const DlPaint& paint, const Rect& shape);
 // restore too many ends them.
 Rect DrawnBounds(std::span<const DlOperation> operations);
 
+// The same, and tells each layer where its content ends, so that it takes no more pixels than that.
+Rect LimitLayers(std::span<DlOperation> operations);
+
 }  // namespace engine

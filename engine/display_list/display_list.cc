@@ -7,7 +7,7 @@ namespace engine {
 
 DisplayList::DisplayList(std::vector<DlOperation> operations)
     : operations_(std::move(operations)),
-      bounds_(DrawnBounds(operations_)),
+      bounds_(LimitLayers(operations_)),
       byte_size_(sizeof(DisplayList)) {
   byte_size_ += operations_.size() * sizeof(DlOperation);
   for (const DlOperation& operation : operations_) {
@@ -37,6 +37,8 @@ void DisplayListBuilder::Save() {
 void DisplayListBuilder::SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
                                    std::shared_ptr<const ImageFilter> backdrop) {
   states_.push_back(states_.back());
+  // A filter may bring in what was drawn outside the clip.
+  if (paint.image_filter) states_.back().clip = Rect::Largest();
   operations_.emplace_back(op::SaveLayer{bounds, paint, std::move(backdrop)});
 }
 

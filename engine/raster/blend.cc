@@ -53,6 +53,10 @@ bool BlendsWithinShape(DlBlendMode mode) {
     case DlBlendMode::kSrcOut:
     case DlBlendMode::kDstATop:
     case DlBlendMode::kModulate:
+    case DlBlendMode::kHue:
+    case DlBlendMode::kSaturation:
+    case DlBlendMode::kColor:
+    case DlBlendMode::kLuminosity:
       return false;
     default:
       return true;

@@ -6,7 +6,8 @@
 namespace engine {
 
 // Whether cairo blends a shape in this mode by itself. The others, in its hands, erase what lies
-// outside the shape, or are unknown to it: they go through BlendOnto.
+// outside the shape, lose their colours at its edges, or are unknown to it: they go through
+// BlendOnto.
 bool BlendsWithinShape(DlBlendMode mode);
 
 // For all modes but kModulate.

@@ -158,7 +158,6 @@ void ExtremeOfColumns(const Rows& rows, int radius, Choose&& choose) {
 
 template <typename Choose>
 void Extreme(const PixelView& view, float radius_x, float radius_y, Choose&& choose) {
-  static constexpr float kLargestRadius = 500;
   const auto whole = [](float radius) {
     return radius > 0 ? std::round(std::min(radius, kLargestRadius)) : 0;
   };

@@ -6,8 +6,10 @@
 // What filters do to finished pixels, in place. Lengths are in pixels.
 namespace engine {
 
-// A blur further than this looks no different, and layers stay within cairo's reach.
-inline constexpr float kLargestSigma = 1000;
+// Filters reach no further than this, so that no number from outside makes a layer of a size that
+// takes seconds.
+inline constexpr float kLargestSigma = 300;
+inline constexpr float kLargestRadius = 100;
 
 // `edge` tells what lies beyond the view.
 void Blur(const PixelView& view, float sigma_x, float sigma_y, DlTileMode edge);

@@ -110,13 +110,11 @@ ScaledFont OpenScaledFont(const GlyphRun& run, const PlaneMatrix& to_picture) {
     all[typeface->id()].typeface = typeface;
   }
   OpenTypeface& faces = all[typeface->id()];
-  // Larger glyphs would be a strain on cairo's cache, not a sight.
-  constexpr float kLargestSize = 4096;
+  // Larger glyphs would be a strain on cairo's cache, not a sight; smaller ones it refuses.
+  constexpr float kSmallest = 0.1f, kLargest = 4096;
   const Point stretch = to_picture.Stretch();
-  if (faces.is_broken || !(run.font_size > 0) ||
-      !(run.font_size * std::max(stretch.x, stretch.y) < kLargestSize)) {
-    return {};
-  }
+  const float size_in_pixels = run.font_size * std::max(stretch.x, stretch.y);
+  if (faces.is_broken || !(size_in_pixels > kSmallest && size_in_pixels < kLargest)) return {};
   CairoFontFace& face = faces.variants[(run.embolden ? 1 : 0) + (run.slant ? 2 : 0)];
   if (!face) {
     face = OpenFontFace(*typeface, faces);

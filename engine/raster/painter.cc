@@ -11,8 +11,6 @@
 namespace engine {
 namespace {
 
-constexpr IRect kEverywhere{-(1 << 24), -(1 << 24), 1 << 24, 1 << 24};
-
 Rect WithFiniteEdges(const Rect& rect) {
   const bool finite = std::isfinite(rect.left + rect.top + rect.right + rect.bottom);
   return finite ? rect : rect.Intersect(Rect::Largest());
@@ -40,6 +38,10 @@ float SigmaInPixels(float sigma, float stretch) {
   return sigma > 0 ? std::min(sigma * stretch, kLargestSigma) : 0;
 }
 
+float RadiusInPixels(float radius, float stretch) {
+  return radius > 0 ? std::min(radius * stretch, kLargestRadius) : 0;
+}
+
 // The pixels that a filter has to see to get those in `wanted` right.
 IRect NeededBy(const ImageFilter& filter, const IRect& wanted, const PlaneMatrix& scale) {
   const Point stretch = scale.Stretch();
@@ -49,11 +51,11 @@ IRect NeededBy(const ImageFilter& filter, const IRect& wanted, const PlaneMatrix
       needed = needed.Outset(BlurReach(SigmaInPixels(blur->sigma_x, stretch.x)),
                              BlurReach(SigmaInPixels(blur->sigma_y, stretch.y)));
     } else if (const auto* dilate = std::get_if<ImageFilter::Dilate>(&*step)) {
-      needed = needed.Outset(std::max(dilate->radius_x * stretch.x, 0.0f),
-                             std::max(dilate->radius_y * stretch.y, 0.0f));
+      needed = needed.Outset(RadiusInPixels(dilate->radius_x, stretch.x),
+                             RadiusInPixels(dilate->radius_y, stretch.y));
     } else if (const auto* erode = std::get_if<ImageFilter::Erode>(&*step)) {
-      needed = needed.Outset(std::max(erode->radius_x * stretch.x, 0.0f),
-                             std::max(erode->radius_y * stretch.y, 0.0f));
+      needed = needed.Outset(RadiusInPixels(erode->radius_x, stretch.x),
+                             RadiusInPixels(erode->radius_y, stretch.y));
     } else if (const auto* transform = std::get_if<ImageFilter::Transform>(&*step)) {
       const auto back = PlaneMatrix::Of(transform->matrix).Inverse();
       const auto unscaled = scale.Inverse();
@@ -62,7 +64,8 @@ IRect NeededBy(const ImageFilter& filter, const IRect& wanted, const PlaneMatrix
       }
     }
   }
-  return RoundOut(needed);
+  constexpr int kFarthest = 2048;
+  return RoundOut(needed).Intersect(wanted.Outset(kFarthest, kFarthest));
 }
 
 void Apply(const ImageFilter& filter, const PixelView& view, const PlaneMatrix& scale) {
@@ -77,10 +80,12 @@ void Apply(const ImageFilter& filter, const PixelView& view, const PlaneMatrix& 
            blur.tile_mode);
     }
     void operator()(const ImageFilter::Dilate& dilate) const {
-      Dilate(view, dilate.radius_x * stretch.x, dilate.radius_y * stretch.y);
+      Dilate(view, RadiusInPixels(dilate.radius_x, stretch.x),
+             RadiusInPixels(dilate.radius_y, stretch.y));
     }
     void operator()(const ImageFilter::Erode& erode) const {
-      Erode(view, erode.radius_x * stretch.x, erode.radius_y * stretch.y);
+      Erode(view, RadiusInPixels(erode.radius_x, stretch.x),
+            RadiusInPixels(erode.radius_y, stretch.y));
     }
     void operator()(const ImageFilter::Transform& transform) const {
       const auto unscaled = scale.Inverse();
@@ -186,12 +191,13 @@ void Painter::SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
   if (state().hidden) return;
   const PlaneMatrix plane = state().plane;
   IRect region = state().clip;
-  Rect content = bounds ? plane.MapBounds(WithFiniteEdges(*bounds)) : kEverywhere.ToRect();
+  Rect content = bounds ? WithFiniteEdges(*bounds) : Rect::Largest();
   if (const ImageFilter* filter = paint.image_filter.get()) {
+    // Filters work in place: there has to be room for what comes in and what comes out.
     region = NeededBy(*filter, region, plane);
-    if (bounds) content = plane.MapBounds(FilteredBounds(*filter, WithFiniteEdges(*bounds)));
+    content = content.Join(FilteredBounds(*filter, content));
   }
-  region = region.Intersect(RoundOut(content));
+  region = region.Intersect(RoundOut(plane.MapBounds(content)));
 
   Layer layer;
   layer.from_total = layers_.back().from_total;
@@ -415,13 +421,12 @@ template <typename Operation>
 bool Painter::DrawnThroughFilter(const Operation& draw) {
   if (!draw.paint.image_filter) return false;
   const DlPaint layer{.blend_mode = draw.paint.blend_mode, .image_filter = draw.paint.image_filter};
-  SaveLayer(std::nullopt, layer, nullptr);
-  if (!state().hidden) {
-    Operation plain = draw;
-    plain.paint.blend_mode = DlBlendMode::kSrcOver;
-    plain.paint.image_filter = nullptr;
-    Take(plain);
-  }
+  Operation plain = draw;
+  plain.paint.blend_mode = DlBlendMode::kSrcOver;
+  plain.paint.image_filter = nullptr;
+  const DlOperation content = plain;
+  SaveLayer(DrawnBounds({&content, 1}), layer, nullptr);
+  if (!state().hidden) Take(plain);
   Restore();
   return true;
 }

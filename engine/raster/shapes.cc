@@ -7,13 +7,15 @@
 namespace engine {
 namespace {
 
-// cairo keeps places as fixed-point numbers that wrap around at 2^23. What lies so far outside may
-// as well lie here.
+// cairo reckons with fixed-point numbers that wrap around, some of them as near as 2^19. What lies
+// so far outside may as well lie here.
+constexpr double kFarthest = 1 << 18;
+
 struct CairoPoint {
   double x, y;
 
   explicit CairoPoint(Point point) : x(Near(point.x)), y(Near(point.y)) {}
-  static double Near(double value) { return std::clamp<double>(value, -(1 << 21), 1 << 21); }
+  static double Near(double value) { return std::clamp(value, -kFarthest, kFarthest); }
 };
 
 void Stroke(cairo_t* cairo, const DlPaint& paint, const PlaneMatrix& to_picture) {
@@ -31,12 +33,17 @@ void Stroke(cairo_t* cairo, const DlPaint& paint, const PlaneMatrix& to_picture)
   // The path is in place already; this shapes the pen that follows it.
   const double stretch = std::max(to_picture.Stretch().x, to_picture.Stretch().y);
   constexpr double kWidest = 1 << 17;
-  cairo_set_line_width(cairo, std::min<double>(paint.stroke_width, kWidest / stretch));
+  const double width = std::min(paint.stroke_width * stretch, kWidest);
+  cairo_set_line_width(cairo, width / stretch);
+  // A pen of a thousand corners at each turn of a path would take minutes.
+  constexpr double kFinest = 0.1;
+  cairo_set_tolerance(cairo, std::max(kFinest, width / 2000));
   cairo_matrix_t pen = ToCairo(to_picture);
   pen.x0 = pen.y0 = 0;
   cairo_set_matrix(cairo, &pen);
   cairo_stroke(cairo);
   cairo_identity_matrix(cairo);
+  cairo_set_tolerance(cairo, kFinest);
 }
 
 }  // namespace
@@ -93,7 +100,6 @@ Shape ShapeOf(const GlyphRun& run, Point origin, ScaledFont& font, const PlaneMa
   for (const GlyphRun::Glyph& glyph : run.glyphs) {
     const Point place = origin + glyph.position;
     const Point seen = to_picture.Map(place);
-    constexpr float kFarthest = 1 << 20;
     if (font.Has(glyph.id) && std::abs(seen.x) < kFarthest && std::abs(seen.y) < kFarthest) {
       glyphs.push_back({glyph.id, place.x, place.y});
     }
@@ -119,7 +125,8 @@ Shape ShapeOf(const GlyphRun& run, Point origin, ScaledFont& font, const PlaneMa
             cairo_set_matrix(cairo, &matrix);
             cairo_set_scaled_font(cairo, font.font.get());
             const int count = static_cast<int>(glyphs.size());
-            if (paint.style == DlDrawStyle::kStroke) {
+            // The outline of an emoji would be that of each of its pixels.
+            if (paint.style == DlDrawStyle::kStroke && !font.has_colors) {
               cairo_new_path(cairo);
               cairo_glyph_path(cairo, glyphs.data(), count);
               cairo_identity_matrix(cairo);

@@ -261,6 +261,19 @@ Source ShaderSource::Image(std::shared_ptr<const Bitmap> bitmap, DlTileMode hori
   return Placed(std::move(source), to_picture);
 }
 
+// Tries the source out on one pixel. There are patterns so far off that cairo gives up on them, and
+// its error would stay, and blank the rest of the picture.
+Source Tested(Source source, const IRect& region) {
+  if (!source.pattern) return source;
+  uint32_t pixel = 0;
+  const CairoSurface surface =
+      SurfaceOf(PixelView{&pixel, 1, {region.left, region.top, region.left + 1, region.top + 1}});
+  const Cairo cairo(cairo_create(surface.get()));
+  cairo_set_source(cairo.get(), source.pattern.get());
+  cairo_paint(cairo.get());
+  return cairo_status(cairo.get()) == CAIRO_STATUS_SUCCESS ? std::move(source) : Source();
+}
+
 // Draws the source once, so that what cairo has no word for can be done to its pixels.
 Source Changed(Source source, const IRect& region, double opacity, const ColorFilter* filter) {
   if (!source.pattern || (opacity == 1 && !filter)) return source;
@@ -288,7 +301,8 @@ Source SourceOf(const DlPaint& paint, const PlaneMatrix& to_picture, const IRect
   const bool is_image = std::holds_alternative<ImageShader>(paint.shader->kind);
   const ShaderSource shader(is_image ? 1 : opacity,
                             to_picture * PlaneMatrix::Of(paint.shader->matrix), region);
-  return Changed(std::visit(shader, paint.shader->kind), region, is_image ? opacity : 1, filter);
+  return Changed(Tested(std::visit(shader, paint.shader->kind), region), region,
+                 is_image ? opacity : 1, filter);
 }
 
 Source SourceOf(const DlPaint& paint, const PlacedImage& image, const PlaneMatrix& to_picture,
@@ -301,9 +315,10 @@ Source SourceOf(const DlPaint& paint, const PlacedImage& image, const PlaneMatri
       PlaneMatrix{
           scale_x, 0, 0, scale_y, to.left - from.left * scale_x, to.top - from.top * scale_y};
   const ShaderSource shader(1, placed, region);
-  return Changed(shader.Image(image.image->Pixels(), DlTileMode::kClamp, DlTileMode::kClamp,
-                              image.quality, &from),
-                 region, (paint.color >> 24) / 255.0, paint.color_filter.get());
+  Source drawn = shader.Image(image.image->Pixels(), DlTileMode::kClamp, DlTileMode::kClamp,
+                              image.quality, &from);
+  return Changed(Tested(std::move(drawn), region), region, (paint.color >> 24) / 255.0,
+                 paint.color_filter.get());
 }
 
 }  // namespace engine

@@ -207,6 +207,7 @@ TEST(Painter, BlendsOnlyWithinTheShape) {
       {DlBlendMode::kScreen, 0xFFA080C0},
       {DlBlendMode::kMultiply, 0xFF404060},
       {DlBlendMode::kDifference, 0xFF8080C0},
+      {DlBlendMode::kColor, 0xFFA05C7C},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(static_cast<int>(example.mode));

@@ -184,8 +184,10 @@ TEST(Glyphs, BrokenFontsLeaveTheRestAlone) {
       }
       run.glyphs.push_back({41, {std::nanf(""), 0}});
       builder.DrawGlyphs(std::make_shared<const GlyphRun>(run), {0, -500}, {});
-      run.font_size = 1e9f;
-      builder.DrawGlyphs(std::make_shared<const GlyphRun>(run), {0, -500}, {});
+      for (const float size : {1e9f, 1e-9f, -1.0f}) {
+        run.font_size = size;
+        builder.DrawGlyphs(std::make_shared<const GlyphRun>(run), {0, -500}, {});
+      }
     }
     builder.DrawColor(kGreen, DlBlendMode::kSrc);
   });

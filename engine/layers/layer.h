@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <variant>
+#include <vector>
+
+#include "engine/display_list/display_list.h"
+
+namespace engine {
+
+// What a layer does to the layers in it, or draws.
+namespace layer {
+
+struct Container {};
+struct Transform {
+  Matrix matrix;
+};
+struct ClipRect {
+  Rect rect;
+  bool anti_alias = true;
+};
+// Rounded rectangles, too.
+struct ClipPath {
+  Path path;
+  bool anti_alias = true;
+};
+struct Opacity {
+  uint8_t alpha = 255;
+  Point offset;
+};
+struct ColorFilter {
+  std::shared_ptr<const engine::ColorFilter> filter;
+};
+struct ImageFilter {
+  std::shared_ptr<const engine::ImageFilter> filter;
+  Point offset;
+};
+// Filters what lies behind, as far as the clip reaches.
+struct BackdropFilter {
+  std::shared_ptr<const engine::ImageFilter> filter;
+  DlBlendMode blend_mode = DlBlendMode::kSrcOver;
+};
+// Blends a shader onto the layers in it; its origin is the rectangle's corner.
+struct ShaderMask {
+  std::shared_ptr<const DlShader> shader;
+  Rect rect;
+  DlBlendMode blend_mode = DlBlendMode::kSrcOver;
+};
+struct Picture {
+  std::shared_ptr<const DisplayList> list;
+  Point offset;
+};
+// A picture that changes by itself, found by its number when the tree is drawn.
+struct Texture {
+  int64_t id;
+  Rect rect;
+  ImageQuality quality = ImageQuality::kLinear;
+};
+
+using Kind = std::variant<Container, Transform, ClipRect, ClipPath, Opacity, ColorFilter,
+                          ImageFilter, BackdropFilter, ShaderMask, Picture, Texture>;
+
+}  // namespace layer
+
+// A node of the tree that a frame is made of. Once it's part of a finished tree it doesn't change,
+// so that the next frame's tree can hold it again.
+class Layer {
+ public:
+  explicit Layer(layer::Kind kind) : kind_(std::move(kind)) {}
+  // Trees of any depth are freed without a deep stack.
+  ~Layer();
+  Layer(const Layer&) = delete;
+  Layer& operator=(const Layer&) = delete;
+
+  const layer::Kind& kind() const { return kind_; }
+  const std::vector<std::shared_ptr<const Layer>>& children() const { return children_; }
+  // From back to front.
+  void Add(std::shared_ptr<const Layer> child) { children_.push_back(std::move(child)); }
+
+ private:
+  const layer::Kind kind_;
+  std::vector<std::shared_ptr<const Layer>> children_;
+};
+
+}  // namespace engine

@@ -1,0 +1,90 @@
+#include <benchmark/benchmark.h>
+
+#include <fstream>
+#include <iterator>
+
+#include "engine/raster/raster.h"
+
+// Frames of a phone's size, drawn as often as a second allows.
+namespace engine {
+namespace {
+
+constexpr int kWidth = 750, kHeight = 1334;
+
+void DrawFrames(benchmark::State& state, DisplayListBuilder& builder) {
+  const auto list = builder.Build();
+  const auto frame = Bitmap::Allocate(kWidth, kHeight);
+  for (auto _ : state) {
+    DrawInto(PixelView::Of(*frame), {0, 0, kWidth, kHeight}, *list);
+  }
+}
+
+// Boxes in a grid, ten to a row, with corners and a border.
+void RoundedBoxes(benchmark::State& state) {
+  const int count = static_cast<int>(state.range(0));
+  DisplayListBuilder builder;
+  builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
+  const float height = static_cast<float>(kHeight) * 10 / count;
+  for (int n = 0; n < count; ++n) {
+    const RRect box = RRect::FromRadius(
+        Rect::FromSize(n % 10 * 75.0f + 2.5f, n / 10 * height + 2.5f, 70, height - 5), 8);
+    builder.DrawRRect(box, DlPaint::Fill(0xFF4080C0 + n));
+    builder.DrawRRect(box, DlPaint::Stroke(0x80000000, 2));
+  }
+  DrawFrames(state, builder);
+  state.SetItemsProcessed(state.iterations() * count);
+}
+BENCHMARK(RoundedBoxes)->Arg(200)->Arg(2000)->Unit(benchmark::kMillisecond);
+
+void TextLines(benchmark::State& state) {
+  const int count = static_cast<int>(state.range(0));
+  std::ifstream file("/usr/share/fonts/truetype/noto/NotoSans-Regular.ttf", std::ios::binary);
+  const auto bytes = std::make_shared<std::vector<uint8_t>>(std::istreambuf_iterator<char>(file),
+                                                            std::istreambuf_iterator<char>());
+  const auto typeface = std::make_shared<const Typeface>(bytes, std::span<const uint8_t>(*bytes));
+  DisplayListBuilder builder;
+  builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
+  for (int line = 0; line < count; ++line) {
+    auto run = std::make_shared<GlyphRun>(GlyphRun{.typeface = typeface, .font_size = 24});
+    for (uint32_t n = 0; n < 50; ++n) {
+      run->glyphs.push_back({36 + (n * 7 + line) % 58, {n * 14.0f, 0}});
+    }
+    builder.DrawGlyphs(run, {10, static_cast<float>(kHeight) * (line + 1) / count}, {});
+  }
+  DrawFrames(state, builder);
+  state.SetItemsProcessed(state.iterations() * count);
+}
+BENCHMARK(TextLines)->Arg(200)->Arg(2000)->Unit(benchmark::kMillisecond);
+
+void Shadow(benchmark::State& state) {
+  DisplayListBuilder builder;
+  builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
+  DlPaint shadow = DlPaint::Fill(0x40000000);
+  shadow.mask_blur.sigma = static_cast<float>(state.range(0));
+  builder.DrawRRect(RRect::FromRadius({50, 200, 700, 700}, 24), shadow);
+  DrawFrames(state, builder);
+}
+BENCHMARK(Shadow)->Arg(2)->Arg(20)->Unit(benchmark::kMillisecond);
+
+void BlurredLayer(benchmark::State& state) {
+  DisplayListBuilder builder;
+  builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
+  const auto blur = ImageFilter::Make(ImageFilter::Blur{20, 20});
+  builder.SaveLayer(std::nullopt, {.image_filter = blur});
+  builder.DrawRect({50, 200, 700, 700}, DlPaint::Fill(0xFF4080C0));
+  builder.Restore();
+  DrawFrames(state, builder);
+}
+BENCHMARK(BlurredLayer)->Unit(benchmark::kMillisecond);
+
+void FadedLayer(benchmark::State& state) {
+  DisplayListBuilder builder;
+  builder.SaveLayer(std::nullopt, {.color = 0x80000000});
+  builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
+  builder.Restore();
+  DrawFrames(state, builder);
+}
+BENCHMARK(FadedLayer)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace engine
