@@ -2,12 +2,14 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 #include "css/base/string_store.h"
 #include "css/parser/declarations.h"
 #include "css/values/css_text.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  if (std::memchr(data, 0, size)) return 0;  // ends every text that we are given
   std::string scratch;
   const std::string_view text =
       bo::valid_utf8({reinterpret_cast<const char*>(data), size}, scratch);

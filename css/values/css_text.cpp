@@ -101,7 +101,9 @@ class Writer {
     if (property.is(Property::Unknown)) {
       out_ += property.get_property_name();
     } else {
+      const size_t start = out_.size();
       property.visit([&](auto, const auto& value) { write(value); });
+      if (for_css_ && out_.size() == start) out_ += "none";  // a list without items
     }
   }
 
@@ -315,6 +317,7 @@ class Writer {
       return write(*value);
     }
     const PositionPair& pair = item.get<BackgroundPositionItem::Pos>();
+    if (for_css_) return write_in_full(pair);
     write(pair.horizontal);
     const size_t end = out_.size();
     out_ += ' ';
@@ -461,7 +464,7 @@ class Writer {
     out_ += ' ';
     write(shadow.offset_y);
     if (!shadow.blur_radius.is(Length::Undefined) &&
-        shadow.blur_radius != Length(as<Length::Px>, 0.0f)) {
+        (for_css_ || shadow.blur_radius != Length(as<Length::Px>, 0.0f))) {
       out_ += ' ';
       write(shadow.blur_radius);
     }
@@ -486,6 +489,21 @@ class Writer {
   }
 
  private:
+  // Two offsets from left and top, or both with their edges: shorter forms can be misread.
+  void write_in_full(const PositionPair& pair) {
+    const bool from_start = pair.horizontal.is(BackgroundPositionValue::Left) &&
+                            pair.vertical.is(BackgroundPositionValue::Top);
+    std::string_view before;
+    for (const BackgroundPositionValue* const value : {&pair.horizontal, &pair.vertical}) {
+      out_ += before;
+      before = " ";
+      if (!from_start) {
+        out_.append(keyword_texts<BackgroundPositionValue::Tag>[value->tag()]).append(" ");
+      }
+      value->visit([&](auto edge) { write(value->payload(edge)); });
+    }
+  }
+
   template <class Items>
   void write_items(const Items& items, std::string_view separator) {
     std::string_view before;
@@ -610,6 +628,20 @@ class Writer {
 
 }  // namespace
 
+namespace {
+
+// For characters that a backslash alone would give another meaning.
+void append_by_code(std::string& out, char c) {
+  constexpr std::string_view kDigits = "0123456789abcdef";
+  out += '\\';
+  if (uint8_t(c) >= 0x10) out += kDigits[uint8_t(c) >> 4];
+  out.append(1, kDigits[c & 15]).append(" ");
+}
+
+bool is_control(char c) { return uint8_t(c) < 0x20 || c == 0x7F; }
+
+}  // namespace
+
 void append_identifier(std::string& out, std::string_view name) {
   const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
   const auto is_letter = [](char c) {
@@ -620,13 +652,8 @@ void append_identifier(std::string& out, std::string_view name) {
     const char c = name[i];
     if (is_letter(c) || (c == '-' && name.size() > 1) || (is_digit(c) && i > hyphens)) {
       out += c;
-    } else if (is_digit(c)) {  // a name can't begin with one
-      out.append("\\3").append(1, c).append(" ");
-    } else if (uint8_t(c) < 0x20) {
-      out.append("\\")
-          .append(c < 0x10 ? "" : "1")
-          .append(1, "0123456789abcdef"[c & 15])
-          .append(" ");
+    } else if (is_digit(c) || is_control(c)) {  // a name can't begin with a digit
+      append_by_code(out, c);
     } else {
       out.append("\\").append(1, c);
     }
@@ -636,8 +663,8 @@ void append_identifier(std::string& out, std::string_view name) {
 std::string quoted_css_string(std::string_view text) {
   std::string result = "\"";
   for (const char c : text) {
-    if (c == '\n') {
-      result += "\\a ";
+    if (is_control(c)) {
+      append_by_code(result, c);
     } else {
       if (c == '"' || c == '\\') result += '\\';
       result += c;
