@@ -5,12 +5,13 @@
 // Every type of this engine that is stored in them keeps one promise, which makes moving cheap: its
 // all-zero bytes are a valid empty value that owns nothing, and its bytes may be moved in memory.
 
-#include <algorithm>
 #include <cassert>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -21,13 +22,19 @@ template <class T>
 class Array {
  public:
   Array() = default;
-  explicit Array(size_t size) : data_(size ? new T[size]() : nullptr), size_(size) {}
+  // With empty items.
+  explicit Array(size_t size) { resize(size); }
 
   // The items [from, end) of a scratch list, which is cut back to `from`: lists under construction
   // can share one growing vector.
   static Array take(std::vector<T>& scratch, size_t from = 0) {
-    Array result(scratch.size() - from);
-    std::move(scratch.begin() + from, scratch.end(), result.begin());
+    Array result;
+    result.reallocate(scratch.size() - from);
+    const size_t bytes = result.size() * sizeof(T);
+    if (bytes) {
+      std::memcpy(static_cast<void*>(result.data_), scratch.data() + from, bytes);
+      std::memset(static_cast<void*>(scratch.data() + from), 0, bytes);
+    }
     scratch.erase(scratch.begin() + from, scratch.end());
     return result;
   }
@@ -50,14 +57,19 @@ class Array {
     std::swap(size_, other.size_);
     return *this;
   }
-  ~Array() { delete[] data_; }
+  ~Array() {
+    std::destroy_n(data_, size_);
+    std::free(data_);
+  }
 
   // Keeps the items that still fit; new ones are empty.
   void resize(size_t size) {
-    if (size == size_) return;
-    Array resized(size);
-    std::move(begin(), begin() + (size < size_ ? size : size_), resized.begin());
-    *this = std::move(resized);
+    const size_t old_size = size_;
+    if (size < old_size) std::destroy_n(data_ + size, old_size - size);
+    reallocate(size);
+    if (size > old_size) {
+      std::memset(static_cast<void*>(data_ + old_size), 0, (size - old_size) * sizeof(T));
+    }
   }
 
   size_t size() const { return size_; }
@@ -76,6 +88,21 @@ class Array {
   }
 
  private:
+  // Moves the items as bytes.
+  void reallocate(size_t size) {
+    if (size == size_) return;
+    if (size == 0) {
+      std::free(std::exchange(data_, nullptr));
+    } else {
+      void* const memory = size <= SIZE_MAX / sizeof(T)
+                               ? std::realloc(static_cast<void*>(data_), size * sizeof(T))
+                               : nullptr;
+      if (!memory) throw std::bad_alloc();
+      data_ = static_cast<T*>(memory);
+    }
+    size_ = size;
+  }
+
   T* data_ = nullptr;
   uint64_t size_ = 0;
 };

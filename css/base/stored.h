@@ -159,7 +159,7 @@ void write_payload(StoredWriter& out, const Payload& payload) {
   if constexpr (std::is_aggregate_v<Payload> && !IsFloats<Payload>::value) {
     if constexpr (is_record_in_variant<Payload>) {
       write_stored(out, payload);
-    } else if constexpr (!std::is_empty_v<Payload>) {
+    } else {
       write_fields(out, payload);
     }
   } else {
@@ -250,8 +250,17 @@ void write_stored(StoredWriter& out, const T& value) {
     });
   } else if constexpr (detail::IsVariant<T>) {
     out.varint(detail::stored_tag<T>(uint32_t(value.tag())));
-    out.segment([&] {
-      value.visit([&](auto index) { detail::write_payload(out, value.payload(index)); });
+    value.visit([&](auto index) {
+      const auto& payload = value.payload(index);
+      // Most variants hold nothing or a float: their size needs no second look.
+      if constexpr (std::is_empty_v<std::remove_cvref_t<decltype(payload)>>) {
+        out.byte(0);
+      } else if constexpr (std::is_same_v<decltype(payload), const float&>) {
+        out.byte(sizeof(float));
+        out.f32(payload);
+      } else {
+        out.segment([&] { detail::write_payload(out, payload); });
+      }
     });
   } else {
     out.segment([&] { detail::write_fields(out, value); });

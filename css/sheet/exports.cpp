@@ -139,6 +139,7 @@ Array<StrRef>* BOStyleSheetImportIndexListDependencies(BOStyleSheetImportIndex* 
 
 Array<StrRef>* BOStyleSheetImportIndexListDependency(BOStyleSheetImportIndex* handle,
                                                      const char* path) {
+  if (!path) return new_array(Array<StrRef>());
   const Text text(path);
   return new_array(handle->index->contains(text) ? Array<StrRef>::of(path_key(text))
                                                  : Array<StrRef>());

@@ -50,7 +50,9 @@ TEST(Exports, CompileAndLoadSheets) {
   EXPECT_EQ(take_texts(BOStyleSheetImportIndexListDependencies(&index, "pages/p")),
             (Paths{"pages/q", "pages/p"}));
   EXPECT_EQ(take_texts(BOStyleSheetImportIndexListDependency(&index, "pages/p")), Paths{"pages/p"});
-  EXPECT_EQ(take_texts(BOStyleSheetImportIndexListDependency(&index, "pages/x")), Paths());
+  for (const char* const unknown : {"pages/x", static_cast<const char*>(nullptr)}) {
+    EXPECT_EQ(take_texts(BOStyleSheetImportIndexListDependency(&index, unknown)), Paths());
+  }
 
   int releases = 0;
   const auto release = [](void* count) { ++*static_cast<int*>(count); };
