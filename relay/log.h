@@ -1,0 +1,11 @@
+#pragma once
+
+#include <string>
+
+namespace relay {
+
+// Writes one line to standard error. Control characters are replaced, for phone and tool decide on
+// parts of some lines and must not be able to forge others.
+void Log(std::string line);
+
+}  // namespace relay
