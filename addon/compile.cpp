@@ -65,7 +65,7 @@ class Compiler {
     if (options_.output_type == OutputType::None) return {};
     uint64_t size = 0;
     uint8_t* data = options_.output_type == OutputType::Json ? to_json(&size) : to_bincode(&size);
-    if (!data) throw std::length_error("The compiled stylesheet is too large");
+    if (size == 0) throw std::length_error("The compiled stylesheet is too large");
     return {data, size};
   }
 

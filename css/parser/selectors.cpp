@@ -195,7 +195,8 @@ class ComplexSelector {
     if (combinator < Before::Space || combinator > Before::SubsequentSibling) return true;
     if (!deepen(depth_ + 1)) return false;
     finish_compound();
-    SelectorFragment left = std::exchange(compound_, {});
+    Box<SelectorFragment> left(std::move(compound_));
+    compound_ = SelectorFragment();
     SelectorRelationType& relation = compound_.relation;
     using Relation = SelectorRelationType;
     switch (combinator) {
@@ -216,6 +217,7 @@ class ComplexSelector {
   }
 
   void finish_compound() {
+    if (scratch_.classes.size() == first_class_) return;
     compound_.classes = Array<StrRef>::take(scratch_.classes, first_class_);
   }
 

@@ -138,15 +138,13 @@ class TokenStream {
     return true;
   }
 
-  // Where the next token of one of two kinds stands on this level; the end if there is none.
-  Mark find(TokenKind kind, TokenKind other) const {
+  // Where the next token of one of these kinds stands on this level; the end if there is none.
+  template <class... Kinds>
+  Mark find(Kinds... kinds) const {
     uint32_t index = index_;
-    while (index < end_ && !tokens_[index].is(kind) && !tokens_[index].is(other)) {
-      index = after(index);
-    }
+    while (index < end_ && (!tokens_[index].is(kinds) && ...)) index = after(index);
     return index;
   }
-  Mark find(TokenKind kind) const { return find(kind, kind); }
 
   // Where "!important" stands at the end of the range; the end if it doesn't.
   Mark find_important() const {

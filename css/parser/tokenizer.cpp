@@ -49,8 +49,8 @@ void append_utf8(std::string& text, uint32_t code) {
   }
 }
 
-constexpr std::array<float, 11> powers_of_ten = {1e0f, 1e1f, 1e2f, 1e3f, 1e4f, 1e5f,
-                                                 1e6f, 1e7f, 1e8f, 1e9f, 1e10f};
+constexpr std::array<float, 10> powers_of_ten = {1e0f, 1e1f, 1e2f, 1e3f, 1e4f,
+                                                 1e5f, 1e6f, 1e7f, 1e8f, 1e9f};
 
 // For numbers with many digits or an exponent.
 double read_long_number(std::string_view text) {
@@ -339,25 +339,21 @@ const char* Tokenizer::read_number(const char* start) {
   const char* p = start;
   if (*p == '+' || *p == '-') ++p;
 
-  // Up to 2^24 and with up to ten decimals a number is exact when two floats are divided.
-  uint32_t digits = 0;
-  bool is_long = false;
+  // With up to seven digits both floats of a division are exact, and so is its result.
+  uint64_t digits = 0;
+  const char* first_digit = p;
   auto read_digits = [&] {
-    const char* first = p;
-    for (; p != end_ && is(*p, digit); ++p) {
-      digits = digits * 10 + static_cast<uint32_t>(*p - '0');
-      is_long |= digits > 1u << 24;
-      if (is_long) digits = 1u << 25;
-    }
-    return static_cast<size_t>(p - first);
+    while (p != end_ && is(*p, digit)) digits = digits * 10 + static_cast<uint64_t>(*p++ - '0');
   };
   read_digits();
   size_t decimals = 0;
   if (at(p) == '.' && is(at(p + 1), digit)) {
-    ++p;
-    decimals = read_digits();
+    const char* point = p++;
+    read_digits();
+    decimals = static_cast<size_t>(p - point - 1);
   }
   bool is_integer = decimals == 0;
+  bool is_long = p - first_digit > 7 + (decimals != 0);
   if (at(p) == 'e' || at(p) == 'E') {
     const char* exponent = p + 1;
     if (at(exponent) == '+' || at(exponent) == '-') ++exponent;
@@ -375,7 +371,7 @@ const char* Tokenizer::read_number(const char* start) {
     ++p;
     kind = TokenKind::Percentage;
     decimals += 2;
-  } else if (starts_name(p)) {
+  } else if (is(at(p), name_start) || starts_name(p)) {
     kind = TokenKind::Dimension;
     p = read_name(p, unit);
   }
@@ -383,7 +379,7 @@ const char* Tokenizer::read_number(const char* start) {
   add(kind, start, p, kind == TokenKind::Dimension ? unit : text);
   Token& token = tokens_.back();
   token.is_integer = is_integer;
-  if (is_long || decimals >= powers_of_ten.size()) {
+  if (is_long) {
     double value = read_long_number(text);
     token.number = narrow<float>(kind == TokenKind::Percentage ? value / 100 : value);
     token.integer = narrow<int32_t>(value);

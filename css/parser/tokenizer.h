@@ -18,7 +18,6 @@ namespace bo {
 enum class TokenKind : uint8_t {
   End,  // what a stream shows when it is used up; never in the buffer
   Ident,
-  Function,   // text: the name without "("; opens a block
   AtKeyword,  // text: the name without "@"
   Hash,       // "#" and something that is no identifier, such as #1a2b3c; text: without "#"
   IdHash,     // "#" and an identifier
@@ -36,6 +35,8 @@ enum class TokenKind : uint8_t {
   Comma,
   CommentOpen,   // <!--
   CommentClose,  // -->
+  // These four open a block.
+  Function,  // text: the name without "("
   Parenthesis,
   Square,
   Curly,
@@ -62,10 +63,7 @@ struct Token {
   std::string_view text() const { return {text_start, text_length}; }
   bool is(TokenKind wanted) const { return kind == wanted; }
   bool is(char delimiter) const { return kind == TokenKind::Delim && *text_start == delimiter; }
-  bool opens_block() const {
-    return kind == TokenKind::Function ||
-           (kind >= TokenKind::Parenthesis && kind <= TokenKind::Curly);
-  }
+  bool opens_block() const { return kind >= TokenKind::Function && kind <= TokenKind::Curly; }
 };
 static_assert(sizeof(Token) == 32);
 

@@ -18,8 +18,8 @@ constexpr size_t max_expansions = 1 << 16;
 // them.
 bool would_fuse(const Token& first, const Token& second) {
   auto is_word = [](const Token& token) {
-    return (token.kind >= TokenKind::Ident && token.kind <= TokenKind::Dimension) ||
-           token.is(TokenKind::Delim);
+    return (token.kind >= TokenKind::Ident && token.kind <= TokenKind::Delim) ||
+           token.is(TokenKind::Function);
   };
   return is_word(first) && (is_word(second) || second.is(TokenKind::Parenthesis));
 }

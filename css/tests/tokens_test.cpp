@@ -8,9 +8,9 @@ namespace {
 // Writes a text's tokens as "kind:text", numbers with their value, "_" where whitespace stands.
 std::string describe(std::string_view source) {
   static constexpr const char* kinds[] = {
-      "end",     "ident", "function", "at",        "hash", "id",    "string", "bad-string", "url",
-      "bad-url", "num",   "%",        "dimension", "",     "match", ":",      ";",          ",",
-      "cdo",     "cdc",   "(",        "[",         "{",    ")",     "]",      "}"};
+      "end", "ident",    "at",        "hash", "id",    "string", "bad-string", "url", "bad-url",
+      "num", "%",        "dimension", "",     "match", ":",      ";",          ",",   "cdo",
+      "cdc", "function", "(",         "[",    "{",     ")",      "]",          "}"};
   Tokenizer tokenizer(source);
   tokenizer.read_all();
   std::string result;
@@ -25,7 +25,8 @@ std::string describe(std::string_view source) {
       result += number;
     }
     bool has_text = token.kind <= TokenKind::BadUrl || token.is(TokenKind::Dimension) ||
-                    token.is(TokenKind::Delim) || token.is(TokenKind::Match);
+                    token.is(TokenKind::Delim) || token.is(TokenKind::Match) ||
+                    token.is(TokenKind::Function);
     if (has_text) result.append(":").append(token.text());
   }
   return result;
