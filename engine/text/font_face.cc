@@ -112,7 +112,8 @@ FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_font_t* font)
       metric(HB_OT_METRICS_TAG_STRIKEOUT_OFFSET) - metrics_.line_through_thickness / 2;
   family_ = FamilyOf(face);
   weight_ = static_cast<int>(std::lround(hb_style_get_value(font, HB_STYLE_TAG_WEIGHT)));
-  is_italic_ = hb_style_get_value(font, HB_STYLE_TAG_ITALIC) != 0;
+  is_italic_ = hb_style_get_value(font, HB_STYLE_TAG_ITALIC) != 0 ||
+               hb_style_get_value(font, HB_STYLE_TAG_SLANT_ANGLE) != 0;
   has_colors_ = hb_ot_color_has_png(face) || hb_ot_color_has_layers(face);
 }
 

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <memory>
 #include <string_view>
 #include <utility>
 
@@ -14,7 +16,7 @@
 namespace engine {
 namespace {
 
-constexpr char16_t kPlaceholder = 0xFFFC, kZeroWidthSpace = 0x200B, kReplacement = 0xFFFD;
+constexpr char16_t kNoBreakSpace = 0xA0, kZeroWidthSpace = 0x200B, kReplacement = 0xFFFD;
 
 // What the fonts get to see: no control characters, for which they have boxes at best.
 std::u16string MakePrintable(std::u16string text) {
@@ -48,6 +50,18 @@ bool IsIdeographic(char32_t character) {
 // Marks and signs that many scripts share belong to the script around them.
 bool IsShared(hb_script_t script) {
   return script == HB_SCRIPT_COMMON || script == HB_SCRIPT_INHERITED || script == HB_SCRIPT_UNKNOWN;
+}
+
+// Letters of these are joined: set apart they would tear the word.
+bool IsCursive(hb_script_t script) {
+  constexpr hb_script_t kScripts[] = {
+      HB_SCRIPT_ARABIC, HB_SCRIPT_HANIFI_ROHINGYA, HB_SCRIPT_MANDAIC, HB_SCRIPT_MONGOLIAN,
+      HB_SCRIPT_NKO,    HB_SCRIPT_PHAGS_PA,        HB_SCRIPT_SYRIAC};
+  return std::find(std::begin(kScripts), std::end(kScripts), script) != std::end(kScripts);
+}
+
+hb_script_t ScriptOf(char32_t character) {
+  return hb_unicode_script(hb_unicode_funcs_get_default(), character);
 }
 
 Extent PlaceholderExtent(const Placeholder& box, const Extent& text) {
@@ -120,17 +134,15 @@ class Shaper {
     const FontStack& stack = *stacks_[span.style];
     Stretch stretch{start, start, 0, HB_SCRIPT_COMMON, {}};
     while (stretch.end < span.end) {
-      const size_t grapheme = stretch.end;
-      size_t end = grapheme + 1;
-      while (end < span.end && !result_.places.Is(end, TextPlaces::kGrapheme)) ++end;
+      const size_t grapheme = stretch.end, end = FindGraphemeEnd(grapheme, span.end);
       const std::u32string characters =
           Decode(std::u16string_view(printable_).substr(grapheme, end - grapheme));
       const FontRef font = stack.FontFor(characters);
-      const hb_script_t script = hb_unicode_script(hb_unicode_funcs_get_default(), characters[0]);
+      const hb_script_t script = ScriptOf(characters[0]);
       const bool is_same_script =
           script == stretch.script || IsShared(script) || IsShared(stretch.script);
-      const bool goes_on =
-          is_same_script && font == stretch.font && levels_[grapheme] == stretch.level;
+      const bool goes_on = is_same_script && font == stretch.font &&
+                           levels_[grapheme] == stretch.level && CanJoinAt(grapheme);
       if (!goes_on) {
         if (stretch.end > stretch.start) ShapeStretch(stretch, span.style);
         stretch = {grapheme, grapheme, levels_[grapheme], HB_SCRIPT_COMMON, font};
@@ -139,6 +151,22 @@ class Shaper {
       stretch.end = end;
     }
     if (stretch.end > stretch.start) ShapeStretch(stretch, span.style);
+  }
+
+  // Whether one cluster may reach over the place, such as a letter with a mark that follows it.
+  bool CanJoinAt(size_t place) const {
+    return result_.places.Is(place, TextPlaces::kGrapheme) &&
+           !result_.places.Is(place, TextPlaces::kHardBreak);
+  }
+
+  size_t FindGraphemeEnd(size_t start, size_t limit) const {
+    // The time for shaping grows with the square of the marks on one letter, so a heap of them is
+    // cut into several. No script comes near this number.
+    constexpr size_t kLongest = 256;
+    limit = std::min(limit, start + kLongest);
+    size_t end = start + 1;
+    while (end < limit && !result_.places.Is(end, TextPlaces::kGrapheme)) ++end;
+    return end;
   }
 
   void ShapeStretch(const Stretch& stretch, uint32_t style_index) {
@@ -215,30 +243,29 @@ class Shaper {
 
   void AddSpacing(Cluster& cluster, const Stretch& stretch, const TextStyle& style) {
     const char16_t unit = printable_[cluster.text];
-    const bool is_word_space = unit == ' ' || unit == 0xA0;
-    float spacing = cluster.width > 0 ? style.letter_spacing : 0;
-    if (is_word_space) spacing += style.word_spacing;
+    const bool is_set_apart = cluster.width > 0 && !IsCursive(ScriptOf(unit));
+    float spacing = is_set_apart ? style.letter_spacing : 0;
+    if (unit == ' ' || unit == kNoBreakSpace) spacing += style.word_spacing;
     spacing = std::max(spacing, -cluster.width);
     cluster.width += spacing;
+    if (!(stretch.level & 1)) return;
     // It follows the letter, which in text from right to left means on its left.
-    if (stretch.level & 1 && cluster.glyph_count > 0) {
-      for (size_t i = 0; i < cluster.glyph_count; ++i) {
-        result_.glyphs[cluster.first_glyph + i].offset.x += spacing;
-      }
+    for (size_t i = 0; i < cluster.glyph_count; ++i) {
+      result_.glyphs[cluster.first_glyph + i].offset.x += spacing;
     }
   }
 
   Cluster MakeCluster(size_t start) const {
     char32_t character;
     U16_GET(result_.source.text, 0, start, result_.source.text.size(), character);
-    const bool is_word_space = character == ' ' || character == 0xA0;
-    return {.text = static_cast<uint32_t>(start),
-            .run = static_cast<uint32_t>(result_.runs.size() - 1),
-            .first_glyph = static_cast<uint32_t>(result_.glyphs.size()),
-            .glyph_count = 0,
-            .width = 0,
-            .is_space = static_cast<bool>(u_isWhitespace(character)),
-            .can_stretch = is_word_space || IsIdeographic(character)};
+    return {
+        .text = static_cast<uint32_t>(start),
+        .run = static_cast<uint32_t>(result_.runs.size() - 1),
+        .first_glyph = static_cast<uint32_t>(result_.glyphs.size()),
+        .glyph_count = 0,
+        .width = 0,
+        .is_space = static_cast<bool>(u_isWhitespace(character)),
+        .can_stretch = character == ' ' || character == kNoBreakSpace || IsIdeographic(character)};
   }
 
   void AddPlaceholder(size_t start, const StyledText::Span& span) {

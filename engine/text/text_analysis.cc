@@ -50,7 +50,9 @@ void FindGraphemes(std::u16string_view text, TextPlaces& places) {
 }
 
 void FindLineBreaks(std::u16string_view text, const std::string& locale, TextPlaces& places) {
-  UBreakIterator* iterator = Iterate(UBRK_LINE, locale, text);
+  // The Chinese rules take curly quotation marks for brackets. Without them a quotation sticks to
+  // the text around it where no spaces are written.
+  UBreakIterator* iterator = Iterate(UBRK_LINE, locale.empty() ? "zh" : locale, text);
   if (!iterator) return;
   ubrk_first(iterator);
   for (int32_t place = ubrk_next(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {

@@ -45,6 +45,9 @@ TEST(Line, BreaksWhereTextAndWidthSaySo) {
       {u"ab", -kInfinity, {u"0+1 a", u"0+1 b"}},
       // No comma begins a line.
       {u"你好，世界", 5, {u"0+2 你", u"0+4 好，", u"0+4 世界"}},
+      {u"你“好”世", 6, {u"0+2 你", u"0+6 “好”", u"0+2 世"}},
+      // A mark doesn't hold lines together.
+      {u"a\n\u0301b", 9, {u"0+1 a\n", u"0+1 \u0301b"}},
       {u"a\r\n\nb\u2028c\n", 9, {u"0+1 a\r\n", u"0+0 \n", u"0+1 b\u2028", u"0+1 c\n", u"0+0 "}},
       {u"", 9, {u"0+0 "}},
   };
@@ -104,6 +107,13 @@ TEST(Line, AlignsAndEnds) {
     EXPECT_EQ(LinesOf(*paragraph, text), lines);
     EXPECT_EQ(paragraph->exceeded_max_lines(), exceeded);
   }
+}
+
+// With time growing as the square of them, this would not end within the test's time.
+TEST(Line, HoldsAnyNumberOfMarksOnOneLetter) {
+  const auto paragraph =
+      SetText(MonoParagraph(), {{MonoStyle(), u"a" + std::u16string(1'000'000, u'\u0301')}}, 100);
+  EXPECT_GT(paragraph->height(), 0);
 }
 
 TEST(Line, HeightComesFromFontStyleAndStrut) {
