@@ -176,23 +176,16 @@ TextPosition Paragraph::PositionAt(Point point) const {
 }
 
 TextRange Paragraph::WordAt(size_t offset) const {
-  const WordBounds word = FindWord(text_->source.text, offset, style_.text.font.locale);
-  return {word.start, word.end};
-}
-
-const TextLine* Paragraph::FindLine(TextPosition position) const {
-  const auto found = std::find_if(lines_.begin(), lines_.end(), [&](const TextLine& line) {
-    const size_t end = line.metrics.range.end;
-    return position.offset < end || (position.is_upstream && position.offset == end);
-  });
-  if (found != lines_.end()) return &*found;
-  return lines_.empty() ? nullptr : &lines_.back();
+  return FindWord(text_->source.text, offset, style_.text.font.locale);
 }
 
 TextRange Paragraph::LineAt(TextPosition position) const {
-  const TextLine* line = FindLine(position);
-  if (!line) return {};
-  TextRange range = line->metrics.range;
+  if (lines_.empty()) return {};
+  const auto holder = std::find_if(lines_.begin(), lines_.end() - 1, [&](const TextLine& line) {
+    const size_t end = line.metrics.range.end;
+    return position.offset < end || (position.is_upstream && position.offset == end);
+  });
+  TextRange range = holder->metrics.range;
   while (range.end > range.start && IsLineFeed(text_->source.text[range.end - 1])) --range.end;
   return range;
 }

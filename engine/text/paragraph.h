@@ -8,19 +8,13 @@
 
 #include "engine/display_list/display_list.h"
 #include "engine/text/font_collection.h"
+#include "engine/text/text_analysis.h"
 #include "engine/text/text_style.h"
 
 namespace engine {
 
 struct ShapedText;
 struct TextLine;
-
-// Places in the text are counted in UTF-16 units.
-struct TextRange {
-  size_t start = 0;
-  size_t end = 0;
-  bool operator==(const TextRange&) const = default;
-};
 
 struct TextPosition {
   size_t offset = 0;
@@ -83,7 +77,7 @@ class Paragraph {
   TextPosition PositionAt(Point point) const;
   // The word, run of spaces or mark that begins at or goes on over the offset.
   TextRange WordAt(size_t offset) const;
-  // The line that holds the offset, without the line feed at its end.
+  // The line that holds the place, or else the last one, without the line feed at its end.
   TextRange LineAt(TextPosition position) const;
 
   void Paint(DisplayListBuilder& canvas, Point origin) const;
@@ -92,9 +86,6 @@ class Paragraph {
   friend class ParagraphBuilder;
   Paragraph(ParagraphStyle style, std::unique_ptr<const ShapedText> text,
             std::shared_ptr<FontCollection> fonts);
-
-  // The line at or after which the place lies; the last one for what lies behind.
-  const TextLine* FindLine(TextPosition position) const;
 
   const ParagraphStyle style_;
   const std::unique_ptr<const ShapedText> text_;

@@ -7,6 +7,7 @@
 #include <string>
 #include <utility>
 
+#include "engine/text/shaped_text.h"
 #include "tarnwell/base/logging.h"
 
 namespace engine {

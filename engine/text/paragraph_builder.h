@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "engine/text/paragraph.h"
-#include "engine/text/shaped_text.h"
+#include "engine/text/styled_text.h"
 
 namespace engine {
 

@@ -2,32 +2,16 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string>
 #include <vector>
 
 #include "engine/display_list/geometry.h"
 #include "engine/text/font_collection.h"
 #include "engine/text/font_face.h"
+#include "engine/text/styled_text.h"
 #include "engine/text/text_analysis.h"
-#include "engine/text/text_style.h"
 
 // The text of a paragraph turned into glyphs. It holds for every width: lines are cut from it.
 namespace engine {
-
-// What a ParagraphBuilder has collected.
-struct StyledText {
-  struct Span {
-    size_t end;
-    uint32_t style;        // in `styles`
-    int placeholder = -1;  // in `placeholders`
-  };
-
-  std::u16string text;  // with U+FFFC for each placeholder
-  std::vector<TextStyle> styles;
-  std::vector<Placeholder> placeholders;
-  std::vector<Span> spans;
-  uint32_t last_style = 0;  // gives an empty last line its height
-};
 
 // How far something reaches above and below the baseline.
 struct Extent {

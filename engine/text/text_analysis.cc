@@ -89,7 +89,7 @@ std::vector<uint8_t> FindBidiLevels(std::u16string_view text, TextDirection dire
   return levels;
 }
 
-WordBounds FindWord(std::u16string_view text, size_t offset, const std::string& locale) {
+TextRange FindWord(std::u16string_view text, size_t offset, const std::string& locale) {
   UBreakIterator* iterator = offset < text.size() ? Iterate(UBRK_WORD, locale, text) : nullptr;
   if (!iterator) return {text.size(), text.size()};
   const int32_t end = ubrk_following(iterator, static_cast<int32_t>(offset));

@@ -8,8 +8,14 @@
 
 #include "engine/text/text_style.h"
 
-// What Unicode says about a text, for each of its UTF-16 units.
+// What Unicode says about a text. Places are counted in UTF-16 units.
 namespace engine {
+
+struct TextRange {
+  size_t start = 0;
+  size_t end = 0;
+  bool operator==(const TextRange&) const = default;
+};
 
 // What a place between two units is. There is one more of them than units.
 struct TextPlaces {
@@ -27,10 +33,6 @@ TextPlaces FindPlaces(std::u16string_view text, const std::string& locale);
 // How deep each unit is nested in text that runs the other way: odd levels run from right to left.
 std::vector<uint8_t> FindBidiLevels(std::u16string_view text, TextDirection direction);
 
-struct WordBounds {
-  size_t start;
-  size_t end;
-};
-WordBounds FindWord(std::u16string_view text, size_t offset, const std::string& locale);
+TextRange FindWord(std::u16string_view text, size_t offset, const std::string& locale);
 
 }  // namespace engine

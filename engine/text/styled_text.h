@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "engine/text/text_style.h"
+
+namespace engine {
+
+// What a ParagraphBuilder has collected.
+struct StyledText {
+  struct Span {
+    size_t end;
+    uint32_t style;        // in `styles`
+    int placeholder = -1;  // in `placeholders`
+  };
+
+  std::u16string text;  // with U+FFFC for each placeholder
+  std::vector<TextStyle> styles;
+  std::vector<Placeholder> placeholders;
+  std::vector<Span> spans;
+  uint32_t last_style = 0;  // gives an empty last line its height
+};
+
+}  // namespace engine
