@@ -164,6 +164,8 @@ class ComputedStyle : public base::RefCountedThreadSafe<ComputedStyle> {
     bool uses_variables = false;       // Some value came out of a var().
     bool inherits_explicitly = false;  // Some property that isn't inherited says "inherit".
     uint8_t pseudo_elements = 0;  // Which ones have rules here, as bits 1 << PseudoElementType.
+
+    bool operator==(const Notes&) const = default;
   };
 
   // The style of an element without rules and without a parent.

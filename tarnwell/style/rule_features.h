@@ -24,17 +24,21 @@ class SubjectNames {
 };
 
 // Which nodes may get other rules when one thing about a node changes.
-struct InvalidationSet {
-  // Where the subject of a rule stands, seen from the node that a compound of it describes.
+class InvalidationSet {
+ public:
+  // Where the subject of a rule stands, seen from the changed node.
   enum Place { kSelf, kFollowingSiblings, kDescendants, kDescendantsOfSiblings, kPlaceCount };
 
-  bool self = false;
-  std::array<SubjectNames, kPlaceCount> others;  // kSelf stays empty.
+  void Add(Place place, const Selector& rule);
 
-  void Add(Place place, const Selector& selector);
-  bool ConcernsOthers() const { return has_others; }
+  bool ConcernsSelf() const { return concerns_self_; }
+  bool ConcernsOthers() const { return concerns_others_; }
+  const SubjectNames& At(Place place) const { return subjects_[place]; }
 
-  bool has_others = false;
+ private:
+  bool concerns_self_ = false;
+  bool concerns_others_ = false;
+  std::array<SubjectNames, kPlaceCount> subjects_;  // The first one stays empty.
 };
 
 // What the selectors of all rules look at. Most changes of a document concern no rule beyond the
@@ -65,8 +69,11 @@ class RuleFeatures {
 
   // `selector` describes a node in whose place `place` the subject of `rule` stands.
   void Collect(const Selector& selector, const Selector& rule, InvalidationSet::Place place);
-  void CollectPseudoClass(const Selector::ComplexSelector& compound, const Selector& rule,
+  void CollectPseudoClass(const Selector::ComplexSelector& part, const Selector& rule,
                           InvalidationSet::Place place);
+
+  // For a rule that looks at all siblings in front of a node.
+  void AddForAllBehind(const Selector& rule, InvalidationSet::Place place);
 
   Sets ids_, classes_;
   InvalidationSet element_behind_, last_element_, empty_parent_;

@@ -20,6 +20,7 @@ struct RuleData {
   uint32_t scope;            // Of the stylesheet.
   uint32_t position;         // Counts all style rules, so that a later one wins.
   uint32_t specificity;
+  css::PseudoElementType pseudo_element;  // Of the subject.
   SelectorFilter::Identifiers identifiers;
 };
 
@@ -55,10 +56,8 @@ class RuleSetGroup {
 
   // Empty if no stylesheet has this scope.
   const RuleSet& Find(uint32_t scope) const;
-  // The tag rules that a node of this scope has to look at.
-  const RuleSet::Buckets& TagRules(uint32_t scope) const {
-    return share_tag_rules_ && scope != 0 ? shared_tag_rules_ : Find(scope).tag_rules;
-  }
+  // Those of all scopes but 0, if they are shared; the rule sets have none then.
+  const RuleSet::Buckets& shared_tag_rules() const { return shared_tag_rules_; }
 
   bool share_tag_rules() const { return share_tag_rules_; }
   uint32_t highest_scope() const { return highest_scope_; }
@@ -67,7 +66,11 @@ class RuleSetGroup {
   uint64_t generation() const { return generation_; }
 
  private:
-  void AddStyleRule(uint32_t scope, const base::RefPtr<const CSSStyleRule>& rule);
+  void AddStyleRule(uint32_t scope, RuleSet& rule_set,
+                    const base::RefPtr<const CSSStyleRule>& rule);
+  // Null if the subject has no name: such a rule matches nothing.
+  std::vector<const RuleData*>* BucketFor(const Selector::CompoundSelector& subject, uint32_t scope,
+                                          RuleSet& rule_set);
 
   const bool share_tag_rules_;
   std::deque<RuleData> rules_;                       // Never moves what it holds.

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <unordered_map>
 
@@ -15,7 +17,7 @@ class ShadowNode;
 class SelectorMatcher {
  public:
   // Whose names count. Scope 0 sees everything; a selector of another scope sees the ids and tag
-  // names of nodes and the classes that belong to that scope.
+  // names of that scope's nodes and the classes that belong to it.
   struct Scope {
     uint32_t scope = 0;
     bool any_tag_name = false;  // Tag names count in every scope.
@@ -31,32 +33,47 @@ class SelectorMatcher {
   void ForgetPositions() { positions_.clear(); }
 
  private:
-  // Why a part of a selector failed tells which other candidates need not be tried, so that the
-  // steps grow with the depth of the tree and not with its power.
-  enum class Result { kMatches, kFailsHere, kFailsForAllSiblings, kFailsForAllAncestors };
+  // A failure tells which other candidates needn't be tried, so that the steps grow with the size
+  // of the tree and not with a power of it.
+  enum class Result {
+    kMatches,
+    kFailsHere,
+    kFailsForSiblings,  // Whichever sibling comes next, the same is missing.
+    kFailsForAll,       // The same holds for ancestors.
+  };
 
-  Result MatchFrom(const ShadowNode& node, const Selector& selector, size_t compound, Scope scope);
-  Result MatchPreceding(const ShadowNode& node, const Selector& selector, size_t compound,
-                        Scope scope);
-  bool MatchesCompound(const ShadowNode& node, const Selector::ComplexSelector& compound,
+  // Matches what stands left of a compound that `node` matches. `compounds` ends with that one.
+  Result MatchLeftOf(const ShadowNode& node, std::span<const Selector::ComplexSelector> compounds,
+                     Scope scope);
+  Result MatchEndingAt(const ShadowNode& node, std::span<const Selector::ComplexSelector> compounds,
                        Scope scope);
-  bool MatchesPseudoClass(const ShadowNode& node, const Selector::ComplexSelector& compound,
+  bool MatchesCompound(const ShadowNode& node, const Selector::ComplexSelector& part, Scope scope);
+  bool MatchesPseudoClass(const ShadowNode& node, const Selector::ComplexSelector& part,
                           Scope scope);
-  int32_t Position(const ShadowNode& node, const Selector::ComplexSelector& compound, Scope scope);
+  bool MatchesPosition(const ShadowNode& node, const Selector::ComplexSelector& part, Scope scope);
+  // From 1; 0 for a node that isn't counted.
+  int32_t Position(const ShadowNode& node, const Selector::ComplexSelector& part, Scope scope);
 
-  // What siblings are counted for.
+  // What siblings were counted for.
   struct Count {
-    const ShadowNode* parent;
-    const Selector::Nth* nth;  // Null: all siblings, whatever the selector.
+    const ShadowNode* first_child;
+    const Selector::Nth* nth;  // Null if every sibling counts.
     Scope scope;
     bool of_type;
 
     bool operator==(const Count&) const = default;
   };
-  struct HashCount {
-    size_t operator()(const Count& count) const;
+  struct HashOfCount {
+    size_t operator()(const Count& count) const {
+      return std::hash<const void*>()(count.first_child) * 31 + std::hash<const void*>()(count.nth);
+    }
   };
-  std::unordered_map<Count, std::unordered_map<const ShadowNode*, int32_t>, HashCount> positions_;
+  using Positions = std::unordered_map<const ShadowNode*, int32_t>;
+
+  Positions CountSiblings(const ShadowNode& first_child, const Selector::ComplexSelector& part,
+                          Scope scope);
+
+  std::unordered_map<Count, Positions, HashOfCount> positions_;
 };
 
 }  // namespace tarnwell

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <future>
 #include <memory>
@@ -84,7 +85,7 @@ class StyleEngine {
   // After children were inserted or removed between these two; null where there is none.
   void DidChangeChildren(ShadowNode& parent, ShadowNode* previous, ShadowNode* next);
 
-  // For ShadowNode::MarkNeedsStyleRecalc, once for each node that gets its first mark.
+  // For ShadowNode::MarkNeedsStyleRecalc. Asks for an update cycle.
   void AddDirtyNode(ShadowNode& node);
 
   // --- The update cycle ---
@@ -94,27 +95,34 @@ class StyleEngine {
   // `context` has the viewport and the preloading of images; the engine fills in the rest.
   void RecalcStyle(css::CSSApplyContext context, const ShadowNode* page_root);
 
-  float root_font_size() const { return root_font_size_; }
+  // What rem means.
+  float root_font_size() const { return context_.root_font_size; }
 
  private:
-  using AppliedSheet = std::pair<uint32_t, base::RefPtr<const CSSStyleSheet>>;
+  using Sheets = std::span<const base::RefPtr<const CSSStyleSheet>>;
 
-  void AddSheets(uint32_t scope, std::span<const base::RefPtr<const CSSStyleSheet>> sheets);
-  void RebuildRules();
+  void AddSheets(uint32_t scope, Sheets sheets);
+  void LoadFontFaces(uint32_t scope);
   void Invalidate(ShadowNode& node, const InvalidationSet* set);
+  void InvalidateSiblings(ShadowNode& node, const InvalidationSet& set);
+  void InvalidateDescendants(ShadowNode& node, const InvalidationSet& set);
+  bool IsInvalidated(const ShadowNode& node, const InvalidationSet& set) const;
 
   const Host host_;
   StyleSink& sink_;
+  ColorScheme color_scheme_;
 
-  std::vector<AppliedSheet> applied_sheets_;
-  std::vector<std::shared_ptr<AsyncStyleSheets>> pending_sheets_;
+  std::vector<std::pair<uint32_t, base::RefPtr<const CSSStyleSheet>>> applied_sheets_;  // By scope.
+  std::deque<std::shared_ptr<AsyncStyleSheets>> pending_sheets_;
   RuleSetGroup rules_;
   SelectorFilter filter_;
   StyleResolver resolver_;
 
   std::vector<base::RefPtr<ShadowNode>> dirty_nodes_;
-  std::unordered_map<ShadowNode*, std::vector<const InvalidationSet*>> invalidations_;
-  float root_font_size_ = 16;
+  // Something has changed about these nodes that the rules of others look at.
+  std::vector<base::RefPtr<ShadowNode>> invalidated_nodes_;
+  std::unordered_map<const ShadowNode*, std::vector<const InvalidationSet*>> invalidations_;
+  css::CSSApplyContext context_;  // Of the last pass.
 };
 
 }  // namespace tarnwell

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "tarnwell/css/css_parser.h"
+#include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/style/style_engine.h"
+#include "tarnwell/style/style_sink.h"
+
+namespace tarnwell {
+
+// A document for tests, with the calls that scripts would make. Nodes are described as in
+// "view#id.class.class {width: 1px}", or "\"text\"".
+class TestDocument : public StyleSink {
+ public:
+  explicit TestDocument(std::string_view css = "", FeatureFlags flags = {});
+
+  ShadowNode& root() { return *root_; }
+  StyleEngine& engine() { return engine_; }
+
+  // One line for each node, indented by its depth, below `parent`. Returns the first one.
+  ShadowNode& Build(ShadowNode& parent, const std::vector<std::string>& lines);
+  ShadowNode& Add(ShadowNode& parent, std::string_view description, ShadowNode* before = nullptr);
+  void Remove(ShadowNode& node);
+  void Move(ShadowNode& node, ShadowNode& parent, ShadowNode* before);
+  void CopyFrom(const TestDocument& other);
+  void SetClass(ShadowNode& node, std::string_view classes);
+  void SetId(ShadowNode& node, std::string_view id);
+  void SetStyle(ShadowNode& node, std::string_view text);
+
+  // In the order of the document; null behind the last one.
+  static ShadowNode* NextInOrder(const ShadowNode& node);
+
+  // An update cycle.
+  void Update();
+
+  void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
+                    const ComputedStyle& new_style, const PropertySet& changed) override;
+
+  float viewport_width = 400;
+  bool keep_changes = false;
+  struct Change {
+    ShadowNode* node;
+    PropertySet properties;
+  };
+  std::vector<Change> changes;  // Of the last update.
+
+ private:
+  ShadowNode& Create(std::string_view description);
+
+  StyleEngine engine_;
+  std::deque<base::RefPtr<ShadowNode>> nodes_;
+  base::RefPtr<ShadowNode> root_;
+};
+
+}  // namespace tarnwell
