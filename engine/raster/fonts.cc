@@ -47,7 +47,11 @@ struct OpenTypeface {
   enum class Glyph : uint8_t { kUnknown, kGood, kBad };
 
   // By what is made up for the family: nothing, bolder, slanted, both.
-  std::array<CairoFontFace, 4> variants;
+  struct Variant {
+    CairoFontFace face;
+    CairoFontFace stepped;
+  };
+  std::array<Variant, 4> variants;
   std::weak_ptr<const Typeface> typeface;
   FT_Face face = nullptr;  // of one of the variants
   std::vector<Glyph> glyphs;
@@ -83,6 +87,41 @@ CairoFontFace OpenFontFace(const Typeface& typeface, OpenTypeface& faces) {
   return face;
 }
 
+const cairo_user_data_key_t kSteppedFace = {};
+
+// cairo keeps the picture of the glyph, so this is called once for each size and step.
+cairo_status_t DrawSteppedGlyph(cairo_scaled_font_t* font, unsigned long code, cairo_t* cairo,
+                                cairo_text_extents_t*) {
+  const std::unique_ptr<cairo_font_options_t, decltype(&cairo_font_options_destroy)> options(
+      cairo_font_options_create(), cairo_font_options_destroy);
+  cairo_scaled_font_get_font_options(font, options.get());
+  cairo_matrix_t scale;
+  cairo_scaled_font_get_scale_matrix(font, &scale);
+  cairo_set_font_face(cairo, static_cast<cairo_font_face_t*>(cairo_font_face_get_user_data(
+                                 cairo_scaled_font_get_font_face(font), &kSteppedFace)));
+  cairo_set_font_options(cairo, options.get());
+  cairo_set_font_size(cairo, 1);
+  const double step = static_cast<double>(code % ScaledFont::kSteps) / ScaledFont::kSteps;
+  const cairo_glyph_t glyph{code / ScaledFont::kSteps, step / scale.xx, 0};
+  cairo_glyph_path(cairo, &glyph, 1);
+  cairo_fill(cairo);
+  return CAIRO_STATUS_SUCCESS;
+}
+
+CairoFontFace MakeSteppedFace(cairo_font_face_t* face) {
+  CairoFontFace stepped(cairo_user_font_face_create());
+  cairo_user_font_face_set_render_glyph_func(stepped.get(), DrawSteppedGlyph);
+  const auto release = [](void* owned) {
+    cairo_font_face_destroy(static_cast<cairo_font_face_t*>(owned));
+  };
+  if (cairo_font_face_set_user_data(stepped.get(), &kSteppedFace, cairo_font_face_reference(face),
+                                    release) != CAIRO_STATUS_SUCCESS) {
+    release(face);
+    return nullptr;
+  }
+  return stepped;
+}
+
 std::unordered_map<uint64_t, OpenTypeface>& FacesOfThread() {
   thread_local std::unordered_map<uint64_t, OpenTypeface> faces;
   return faces;
@@ -115,7 +154,7 @@ ScaledFont OpenScaledFont(const GlyphRun& run, const PlaneMatrix& to_picture) {
   const Point stretch = to_picture.Stretch();
   const float size_in_pixels = run.font_size * std::max(stretch.x, stretch.y);
   if (faces.is_broken || !(size_in_pixels > kSmallest && size_in_pixels < kLargest)) return {};
-  CairoFontFace& face = faces.variants[(run.embolden ? 1 : 0) + (run.slant ? 2 : 0)];
+  auto& [face, stepped] = faces.variants[(run.embolden ? 1 : 0) + (run.slant ? 2 : 0)];
   if (!face) {
     face = OpenFontFace(*typeface, faces);
     if (!face) {
@@ -125,6 +164,9 @@ ScaledFont OpenScaledFont(const GlyphRun& run, const PlaneMatrix& to_picture) {
     cairo_ft_font_face_set_synthesize(face.get(),
                                       (run.embolden ? CAIRO_FT_SYNTHESIZE_BOLD : 0) |
                                           (run.slant ? CAIRO_FT_SYNTHESIZE_OBLIQUE : 0));
+    if (FT_IS_SCALABLE(faces.face) && !FT_HAS_COLOR(faces.face)) {
+      stepped = MakeSteppedFace(face.get());
+    }
   }
 
   const std::unique_ptr<cairo_font_options_t, decltype(&cairo_font_options_destroy)> options(
@@ -138,9 +180,20 @@ ScaledFont OpenScaledFont(const GlyphRun& run, const PlaneMatrix& to_picture) {
   cairo_matrix_t size, scale = ToCairo(to_picture);
   cairo_matrix_init_scale(&size, run.font_size, run.font_size);
   scale.x0 = scale.y0 = 0;
+  const auto open = [&](const CairoFontFace& of) {
+    ScaledFont::Handle font(cairo_scaled_font_create(of.get(), &size, &scale, options.get()));
+    if (cairo_scaled_font_status(font.get()) != CAIRO_STATUS_SUCCESS) font.reset();
+    return font;
+  };
   ScaledFont result;
-  result.font.reset(cairo_scaled_font_create(face.get(), &size, &scale, options.get()));
-  if (cairo_scaled_font_status(result.font.get()) != CAIRO_STATUS_SUCCESS) return {};
+  result.font = open(face);
+  if (!result.font) return {};
+  // Large text is even enough, and would fill the cache four times as fast.
+  constexpr float kLargestStepped = 64;
+  if (stepped && size_in_pixels < kLargestStepped && to_picture.a > 0 && to_picture.b == 0 &&
+      to_picture.c == 0) {
+    result.stepped = open(stepped);
+  }
   result.has_colors = FT_HAS_COLOR(faces.face);
   result.typeface = &faces;
   return result;

@@ -16,8 +16,15 @@ struct OpenTypeface;
 
 // The font of a glyph run at the size and slant of the picture.
 struct ScaledFont {
-  std::unique_ptr<cairo_scaled_font_t, ScaledFontDeleter> font;  // null: it can't be drawn
-  bool has_colors = false;                                       // emoji bring their own
+  using Handle = std::unique_ptr<cairo_scaled_font_t, ScaledFontDeleter>;
+
+  Handle font;  // null: it can't be drawn
+  // cairo puts glyphs on whole pixels, which makes small text uneven. This font has each glyph in
+  // kSteps places from one pixel to the next: glyph n moved by m steps is its glyph n * kSteps + m.
+  // Null where text isn't level, or has colours.
+  static constexpr int kSteps = 4;
+  Handle stepped;
+  bool has_colors = false;  // emoji bring their own
   OpenTypeface* typeface = nullptr;
 
   // False for a glyph that the font doesn't have, or that can't be read. Shown to cairo, one would

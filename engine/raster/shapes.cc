@@ -95,13 +95,19 @@ Shape ShapeOf(const Path& path, const PlaneMatrix& to_picture, const DlPaint& pa
 
 Shape ShapeOf(const GlyphRun& run, Point origin, ScaledFont& font, const PlaneMatrix& to_picture,
               const DlPaint& paint) {
-  std::vector<cairo_glyph_t> glyphs;
+  std::vector<cairo_glyph_t> glyphs, stepped_glyphs;
   glyphs.reserve(run.glyphs.size());
   for (const GlyphRun::Glyph& glyph : run.glyphs) {
     const Point place = origin + glyph.position;
     const Point seen = to_picture.Map(place);
     if (font.Has(glyph.id) && std::abs(seen.x) < kFarthest && std::abs(seen.y) < kFarthest) {
       glyphs.push_back({glyph.id, place.x, place.y});
+      if (!font.stepped) continue;
+      const double steps = std::round(static_cast<double>(seen.x) * ScaledFont::kSteps);
+      const double pixel = std::floor(steps / ScaledFont::kSteps);
+      stepped_glyphs.push_back({glyph.id * ScaledFont::kSteps +
+                                    static_cast<unsigned long>(steps - pixel * ScaledFont::kSteps),
+                                (pixel - to_picture.e) / to_picture.a, place.y});
     }
   }
   if (glyphs.empty()) return {};
@@ -119,24 +125,28 @@ Shape ShapeOf(const GlyphRun& run, Point origin, ScaledFont& font, const PlaneMa
   DlPaint outline = paint;
   outline.mask_blur = {};
   outline.image_filter = nullptr;
-  return {to_picture.MapBounds(PaintedBounds(outline, ink)).Outset(2, 2),
-          [&, glyphs = std::move(glyphs)](cairo_t* cairo) {
-            const cairo_matrix_t matrix = ToCairo(to_picture);
-            cairo_set_matrix(cairo, &matrix);
-            cairo_set_scaled_font(cairo, font.font.get());
-            const int count = static_cast<int>(glyphs.size());
-            // The outline of an emoji would be that of each of its pixels.
-            if (paint.style == DlDrawStyle::kStroke && !font.has_colors) {
-              cairo_new_path(cairo);
-              cairo_glyph_path(cairo, glyphs.data(), count);
-              cairo_identity_matrix(cairo);
-              cairo_set_antialias(cairo, CAIRO_ANTIALIAS_DEFAULT);
-              Stroke(cairo, paint, to_picture);
-            } else {
-              cairo_show_glyphs(cairo, glyphs.data(), count);
-              cairo_identity_matrix(cairo);
-            }
-          }};
+  return {
+      to_picture.MapBounds(PaintedBounds(outline, ink)).Outset(2, 2),
+      [&, glyphs = std::move(glyphs), stepped_glyphs = std::move(stepped_glyphs)](cairo_t* cairo) {
+        const cairo_matrix_t matrix = ToCairo(to_picture);
+        cairo_set_matrix(cairo, &matrix);
+        // The outline of an emoji would be that of each of its pixels.
+        const bool is_outline = paint.style == DlDrawStyle::kStroke && !font.has_colors;
+        const bool is_stepped = font.stepped && !is_outline;
+        cairo_set_scaled_font(cairo, (is_stepped ? font.stepped : font.font).get());
+        const auto& shown = is_stepped ? stepped_glyphs : glyphs;
+        const int count = static_cast<int>(shown.size());
+        if (is_outline) {
+          cairo_new_path(cairo);
+          cairo_glyph_path(cairo, shown.data(), count);
+          cairo_identity_matrix(cairo);
+          cairo_set_antialias(cairo, CAIRO_ANTIALIAS_DEFAULT);
+          Stroke(cairo, paint, to_picture);
+        } else {
+          cairo_show_glyphs(cairo, shown.data(), count);
+          cairo_identity_matrix(cairo);
+        }
+      }};
 }
 
 }  // namespace engine

@@ -145,6 +145,31 @@ TEST(Glyphs, StandOnTheirBaseline) {
   EXPECT_NEAR(ink(soft).bottom, 61, 1);
 }
 
+// Letters stand where they were put, not on the nearest pixel.
+TEST(Glyphs, MoveByPartsOfAPixel) {
+  const auto sans = OpenFont("NotoSans-Regular.ttf");
+  const auto middle = [&](float x) {
+    const auto run = std::make_shared<const GlyphRun>(
+        GlyphRun{.typeface = sans, .font_size = 14, .glyphs = {{43, {x, 0}}}});
+    const auto picture = Drawn(30, 20, [&](DisplayListBuilder& builder) {
+      builder.Translate(0.25, 0);
+      builder.DrawGlyphs(run, {0, 15}, {});
+    });
+    double ink = 0, moment = 0;
+    for (int y = 0; y < 20; ++y) {
+      for (int column = 0; column < 30; ++column) {
+        ink += picture->At(column, y) >> 24;
+        moment += column * static_cast<double>(picture->At(column, y) >> 24);
+      }
+    }
+    return moment / ink;
+  };
+  const double start = middle(3);
+  for (const float moved : {0.25f, 0.5f, 0.75f, 1.0f, -0.5f}) {
+    EXPECT_NEAR(middle(3 + moved) - start, moved, 0.03) << moved;
+  }
+}
+
 TEST(Glyphs, EmojiKeepTheirColorsAndFade) {
   const auto emoji = OpenFont("NotoColorEmoji.ttf");
   const auto run = std::make_shared<const GlyphRun>(
