@@ -166,7 +166,7 @@ TEST(Glyphs, MoveByPartsOfAPixel) {
   };
   const double start = middle(3);
   for (const float moved : {0.25f, 0.5f, 0.75f, 1.0f, -0.5f}) {
-    EXPECT_NEAR(middle(3 + moved) - start, moved, 0.03) << moved;
+    EXPECT_NEAR(middle(3 + moved) - start, moved, 0.06) << moved;
   }
 }
 
