@@ -300,6 +300,58 @@ TEST(CSSPropertyTest, ComputedValues) {
   }
 }
 
+// What a transform does to a point of a box of 200 by 100.
+TEST(CSSPropertyTest, TransformFunctions) {
+  struct Case {
+    const char* transform;
+    double from[3];
+    double to[3];
+  };
+  const Case kCases[] = {
+      {"translate(50%, 10px) translate(1px)", {0, 0, 0}, {101, 10, 0}},
+      {"translateX(1em) translateY(2px) translateZ(3px)", {0, 0, 0}, {10, 2, 3}},
+      {"translate3d(1px, 2px, 3px)", {0, 0, 0}, {1, 2, 3}},
+      {"scale(2, 3) scale(2)", {1, 1, 1}, {4, 6, 1}},
+      {"scaleX(2) scaleY(3) scaleZ(4)", {1, 1, 1}, {2, 3, 4}},
+      {"scale3d(2, 3, 4)", {1, 1, 1}, {2, 3, 4}},
+      {"rotate(0.25turn)", {1, 0, 0}, {0, 1, 0}},
+      {"rotateX(90deg)", {0, 1, 0}, {0, 0, 1}},
+      {"rotate3d(0, 1, 0, 100grad)", {0, 0, 1}, {1, 0, 0}},
+      {"skew(45deg, 0)", {0, 1, 0}, {1, 1, 0}},
+      {"skewY(45deg)", {1, 0, 0}, {1, 1, 0}},
+      {"matrix(1, 2, 3, 4, 5, 6)", {1, 1, 0}, {9, 12, 0}},
+      {"matrix3d(1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 7, 8, 9, 1)", {0, 0, 0}, {7, 8, 9}},
+  };
+  for (const Case& test : kCases) {
+    const auto style = Apply(std::string("transform: ").append(test.transform));
+    TransformationMatrix matrix;
+    style->non_inherited().transform.Apply(matrix, {.width = 200, .height = 100});
+    for (int axis = 0; axis < 3; ++axis) {
+      double result = matrix.m[3][axis];
+      for (int i = 0; i < 3; ++i) result += test.from[i] * matrix.m[i][axis];
+      EXPECT_NEAR(result, test.to[axis], 1e-5) << test.transform;
+    }
+  }
+}
+
+TEST(CSSPropertyTest, FilterAmounts) {
+  using Type = FilterOperation::OperationType;
+  const auto style = Apply(
+      "filter: brightness(150%) contrast(0.5) saturate(2) hue-rotate(100grad) opacity(25%) "
+      "sepia()");
+  std::vector<std::pair<Type, double>> amounts;
+  for (const auto& operation : style->non_inherited().filter.operations) {
+    amounts.emplace_back(operation->GetType(),
+                         static_cast<const AmountFilterOperation&>(*operation).amount());
+  }
+  EXPECT_EQ(amounts, (std::vector<std::pair<Type, double>>{{Type::Brightness, 1.5},
+                                                           {Type::Contrast, 0.5},
+                                                           {Type::Saturate, 2},
+                                                           {Type::HueRotate, 90},
+                                                           {Type::Opacity, 0.25},
+                                                           {Type::Sepia, 0.5}}));
+}
+
 TEST(CSSPropertyTest, FeatureFlagsChangeInitialValues) {
   CSSApplyContext context = TestContext();
   context.feature_flags = {.default_block_layout = true, .default_content_box = true};

@@ -55,7 +55,7 @@ TEST(ComputedStyleTest, ComparedStylesShareWhatIsEqual) {
   style->SetOrder(2);
   style->SetContent("text");
   style->SetVariables(base::MakeRefCounted<const StyleVariables>(
-      nullptr, CustomProperties{{base::AtomString::FromUtf8("--a"), std::nullopt}}));
+      nullptr, CustomProperties{{base::AtomString::FromUtf8("--a"), base::AtomString()}}));
   EXPECT_EQ(style->Differences(*previous), PropertySet({kOrder, kContent, kVariable}));
 
   style->CompareWith(*previous);
