@@ -129,7 +129,7 @@ constexpr auto kPropertyOfTag = [] {
         ids[tag] = static_cast<CSSPropertyID>(id);
       }
     }
-    if (PropertiesWith(PropertyFlags::kNotInStylesheets).Has(ids[tag])) {
+    if (PropertiesWith(property_flags::kNotInStylesheets).Has(ids[tag])) {
       ids[tag] = CSSPropertyID::kInvalid;
     }
   }

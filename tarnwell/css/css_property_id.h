@@ -91,25 +91,25 @@ class PropertySet {
 };
 
 // What a row of the table can say of a longhand beside its value.
-struct PropertyFlags {
-  enum Flag : uint8_t {
-    kInherited = 1 << 1,
-    kAnimatable = 1 << 2,        // Takes part in transitions.
-    kNotInStylesheets = 1 << 3,  // Declarations of it are reported as unsupported.
-    kUnmarked = 1 << 4,          // A change concerns no widget, so that styles don't mark it.
-  };
+namespace property_flags {
+enum Flag : uint8_t {
+  kInherited = 1 << 1,
+  kAnimatable = 1 << 2,        // Takes part in transitions.
+  kNotInStylesheets = 1 << 3,  // Declarations of it are reported as unsupported.
+  kUnmarked = 1 << 4,          // A change concerns no widget, so that styles don't mark it.
 };
+}
 
-consteval PropertySet PropertiesWith(PropertyFlags::Flag flag) {
-  using enum PropertyFlags::Flag;
+constexpr PropertySet PropertiesWith(property_flags::Flag flag) {
+  using namespace property_flags;
   PropertySet properties;
 #define LONGHAND(name, group, field, codec, flags) \
   if ((flags)&flag) properties.Add(CSSPropertyID::k##name);
 #include "tarnwell/css/css_properties.inc"
   return properties;
 }
-inline constexpr PropertySet kInheritedProperties = PropertiesWith(PropertyFlags::kInherited);
-inline constexpr PropertySet kAnimatableProperties = PropertiesWith(PropertyFlags::kAnimatable);
-inline constexpr PropertySet kUnmarkedProperties = PropertiesWith(PropertyFlags::kUnmarked);
+inline constexpr PropertySet kInheritedProperties = PropertiesWith(property_flags::kInherited);
+inline constexpr PropertySet kAnimatableProperties = PropertiesWith(property_flags::kAnimatable);
+inline constexpr PropertySet kUnmarkedProperties = PropertiesWith(property_flags::kUnmarked);
 
 }  // namespace tarnwell

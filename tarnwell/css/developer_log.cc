@@ -23,7 +23,7 @@ DeveloperLog& Log() {
 
 }  // namespace
 
-void ReportUnsupported(std::string_view text, std::source_location location) {
+void ReportUnsupported(std::string_view text, const char* file, int32_t line) {
   const std::string report(text);
   DeveloperLogHandler handler;
   {
@@ -31,10 +31,7 @@ void ReportUnsupported(std::string_view text, std::source_location location) {
     if (!Log().reported.insert(report).second) return;
     handler = Log().handler;
   }
-  base::LogMessage(base::LogSeverity::kWarning, location.file_name(),
-                   static_cast<int32_t>(location.line()))
-          .stream()
-      << report;
+  base::LogMessage(base::LogSeverity::kWarning, file, line).stream() << report;
   if (handler) handler(report);
 }
 

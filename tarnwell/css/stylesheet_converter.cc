@@ -47,11 +47,12 @@ Selector::PseudoClass GetPseudoClass(const bo::PseudoClassesType& pseudo_class) 
 std::unique_ptr<const Selector::Nth> GetNth(const bo::PseudoClassesType& pseudo_class) {
   using From = bo::PseudoClassesType;
   if (auto* nth = pseudo_class.get_if<From::NthOfType>()) {
-    return std::make_unique<Selector::Nth>(nth->step, nth->offset);
+    return std::make_unique<Selector::Nth>(Selector::Nth{nth->step, nth->offset, {}});
   }
   if (auto* nth = pseudo_class.get_if<From::NthChild>()) {
     return std::make_unique<Selector::Nth>(
-        nth->step, nth->offset, nth->of ? ConvertFragments(**nth->of) : std::vector<Selector>());
+        Selector::Nth{nth->step, nth->offset,
+                      nth->of ? ConvertFragments(**nth->of) : std::vector<Selector>()});
   }
   return nullptr;
 }

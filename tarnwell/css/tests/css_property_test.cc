@@ -338,7 +338,7 @@ TEST(CSSPropertyTest, FilterAmounts) {
   using Type = FilterOperation::OperationType;
   const auto style = Apply(
       "filter: brightness(150%) contrast(0.5) saturate(2) hue-rotate(100grad) opacity(25%) "
-      "sepia()");
+      "sepia(0.5)");
   std::vector<std::pair<Type, double>> amounts;
   for (const auto& operation : style->non_inherited().filter.operations) {
     amounts.emplace_back(operation->GetType(),
