@@ -50,9 +50,8 @@ std::unique_ptr<const Selector::Nth> GetNth(const bo::PseudoClassesType& pseudo_
     return std::make_unique<Selector::Nth>(Selector::Nth{nth->step, nth->offset, {}});
   }
   if (auto* nth = pseudo_class.get_if<From::NthChild>()) {
-    return std::make_unique<Selector::Nth>(
-        Selector::Nth{nth->step, nth->offset,
-                      nth->of ? ConvertFragments(**nth->of) : std::vector<Selector>()});
+    return std::make_unique<Selector::Nth>(Selector::Nth{
+        nth->step, nth->offset, nth->of ? ConvertFragments(**nth->of) : std::vector<Selector>()});
   }
   return nullptr;
 }
