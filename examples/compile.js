@@ -14,7 +14,7 @@ for (const file of fs.readdirSync(app, { recursive: true })) {
 
 addon.compile({ src }).then(({ files, importIndex }) => {
   for (const [file, { content, warnings }] of Object.entries(files)) {
-    const target = path.join(output, file.replace(/\.ztss$/, '.bin'));
+    const target = path.join(output, file.replace(/\.ztss$/, '.bocssb'));
     fs.mkdirSync(path.dirname(target), { recursive: true });
     fs.writeFileSync(target, content);
     console.log(`  ${file}: ${src[file].length} bytes of text, ${content.length} bytes compiled`);
@@ -22,5 +22,5 @@ addon.compile({ src }).then(({ files, importIndex }) => {
       console.log(`    line ${start.line + 1}, column ${start.column}: ${message}`);
     }
   }
-  fs.writeFileSync(path.join(output, 'imports.bin'), importIndex);
+  fs.writeFileSync(path.join(output, 'imports.bocssb'), importIndex);
 });
