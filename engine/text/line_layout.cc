@@ -78,8 +78,11 @@ class LineMaker {
       if (i > first && text_.CanBreakBefore(i, TextPlaces::kSoftBreak)) last_chance = i;
       width += At(i).width;
       if (!style_.soft_wrap || At(i).is_space || width <= limit_) continue;
+      if (last_chance > first) return last_chance;
       // A word that is too long for any line is cut where the line is full.
-      return last_chance > first ? last_chance : std::max(i, first + 1);
+      uint32_t end = std::max(i, first + 1);
+      while (end < count && At(end).is_space && !EndsHard(end)) ++end;
+      return end;
     }
     return count;
   }
@@ -170,24 +173,27 @@ class LineMaker {
   void AddPieces(TextLine& line) const {
     const uint8_t base_level = style_.direction == TextDirection::kRightToLeft;
     for (uint32_t i = line.first; i < line.end; ++i) {
-      const bool is_new = i == line.first || i == line.visible_end || At(i).run != At(i - 1).run;
-      if (is_new) {
-        // Spaces at the end stand at the paragraph's end, whatever is written before them.
-        const uint8_t level = i < line.visible_end ? text_.RunOf(i).level : base_level;
-        line.pieces.push_back({&text_, i, i, level, 0, 0});
-      }
-      line.pieces.back().end = i + 1;
-      line.pieces.back().width += line.WidthOf(text_, i);
+      // Spaces at the end stand at the paragraph's end, whatever is written before them.
+      const bool hangs = i >= line.visible_end;
+      const uint8_t level = hangs ? base_level : text_.RunOf(i).level;
+      AddToPieces(line, {&text_, i, i + 1, level, hangs, 0, line.WidthOf(text_, i)});
     }
     if (!line.ellipsis) return;
     const ShapedText& ellipsis = *line.ellipsis;
     for (uint32_t i = 0; i < ellipsis.ClusterCount(); ++i) {
-      const Cluster& cluster = ellipsis.clusters[i];
-      if (i == 0 || cluster.run != ellipsis.clusters[i - 1].run) {
-        line.pieces.push_back({&ellipsis, i, i, ellipsis.RunOf(i).level, 0, 0});
-      }
-      line.pieces.back().end = i + 1;
-      line.pieces.back().width += cluster.width;
+      const uint8_t level = ellipsis.RunOf(i).level;
+      AddToPieces(line, {&ellipsis, i, i + 1, level, false, 0, ellipsis.clusters[i].width});
+    }
+  }
+
+  static void AddToPieces(TextLine& line, const LinePiece& next) {
+    LinePiece* last = line.pieces.empty() ? nullptr : &line.pieces.back();
+    if (last && last->text == next.text && &last->run() == &next.run() &&
+        last->hangs == next.hangs) {
+      last->end = next.end;
+      last->width += next.width;
+    } else {
+      line.pieces.push_back(next);
     }
   }
 

@@ -15,6 +15,7 @@ struct LinePiece {
   uint32_t first;
   uint32_t end;
   uint8_t level;  // odd: from right to left
+  bool hangs;     // spaces at the end of the line, over its edge
   float left;
   float width;
 
@@ -24,7 +25,7 @@ struct LinePiece {
 
 struct TextLine {
   LineMetrics metrics;
-  // The clusters that are shown. The spaces from `visible_end` on hang over the edge.
+  // The clusters that are shown, and where the spaces at their end begin.
   uint32_t first;
   uint32_t visible_end;
   uint32_t end;

@@ -124,23 +124,17 @@ std::vector<TextBox> Paragraph::RectsOfRange(TextRange range, BoxHeight height) 
 }
 
 std::vector<TextBox> Paragraph::RectsOfPlaceholders() const {
-  std::vector<std::pair<int, TextBox>> found;
+  std::vector<TextBox> boxes(text_->source.placeholders.size());
   for (const TextLine& line : lines_) {
     for (const LinePiece& piece : line.pieces) {
       const TextRun& run = piece.run();
       if (run.placeholder < 0) continue;
-      const float baseline = line.metrics.baseline;
-      found.push_back(
-          {run.placeholder,
-           {{piece.left, baseline - run.line.ascent, piece.left + piece.width,
-             baseline + run.line.descent},
-            piece.IsRightToLeft() ? TextDirection::kRightToLeft : TextDirection::kLeftToRight}});
+      const float top = line.metrics.baseline - run.line.ascent;
+      boxes[run.placeholder] = {
+          {piece.left, top, piece.left + piece.width, top + run.line.Height()},
+          piece.IsRightToLeft() ? TextDirection::kRightToLeft : TextDirection::kLeftToRight};
     }
   }
-  std::sort(found.begin(), found.end(),
-            [](const auto& one, const auto& other) { return one.first < other.first; });
-  std::vector<TextBox> boxes;
-  for (const auto& [placeholder, box] : found) boxes.push_back(box);
   return boxes;
 }
 

@@ -72,7 +72,7 @@ class Paragraph {
   // As high as the text in them or as their lines. Neighbours in one line and direction are one.
   enum class BoxHeight { kText, kLine };
   std::vector<TextBox> RectsOfRange(TextRange range, BoxHeight height = BoxHeight::kText) const;
-  // One for each box that is shown, in the order of the text.
+  // One for each, in the order of the text. Those that an ellipsis hides are all zero.
   std::vector<TextBox> RectsOfPlaceholders() const;
   TextPosition PositionAt(Point point) const;
   // The word, run of spaces or mark that begins at or goes on over the offset.

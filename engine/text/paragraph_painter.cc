@@ -23,12 +23,11 @@ struct Segment {
   const FontFace::Metrics& metrics() const { return text->metrics[style_index]; }
 };
 
-std::vector<Segment> SegmentsOf(const TextLine& line, const ShapedText& text, Point origin) {
+std::vector<Segment> SegmentsOf(const TextLine& line, Point origin) {
   std::vector<Segment> segments;
   bool goes_on = false;
   for (const LinePiece& piece : line.pieces) {
-    const bool hangs_over = piece.text == &text && piece.first >= line.visible_end;
-    if (hangs_over || piece.run().placeholder >= 0) {
+    if (piece.hangs || piece.run().placeholder >= 0) {
       goes_on = false;
       continue;
     }
@@ -172,7 +171,7 @@ void PaintDecoration(DisplayListBuilder& canvas, const Segment& segment, bool ov
 void Paragraph::Paint(DisplayListBuilder& canvas, Point origin) const {
   if (!origin.IsFinite()) return;
   for (const TextLine& line : lines_) {
-    for (const Segment& segment : SegmentsOf(line, *text_, origin)) {
+    for (const Segment& segment : SegmentsOf(line, origin)) {
       PaintBackground(canvas, segment);
     }
   }
@@ -197,7 +196,7 @@ void Paragraph::Paint(DisplayListBuilder& canvas, Point origin) const {
         canvas.DrawGlyphs(run.glyphs, run.origin + shadow.offset, paint);
       }
     }
-    const std::vector<Segment> segments = SegmentsOf(line, *text_, origin);
+    const std::vector<Segment> segments = SegmentsOf(line, origin);
     for (const Segment& segment : segments) PaintDecoration(canvas, segment, false);
     for (const PlacedRun& run : runs) {
       canvas.DrawGlyphs(run.glyphs, run.origin, DlPaint::Fill(run.style->color));

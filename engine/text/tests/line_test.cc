@@ -42,6 +42,7 @@ TEST(Line, BreaksWhereTextAndWidthSaySo) {
       // Too long for any line.
       {u"a bcdefgh", 3, {u"0+1 a ", u"0+3 bcd", u"0+3 efg", u"0+1 h"}},
       {u"ae\u0301o", 0, {u"0+1 a", u"0+1 e\u0301", u"0+1 o"}},
+      {u"a b\nc", 0, {u"0+1 a ", u"0+1 b\n", u"0+1 c"}},
       {u"ab", -kInfinity, {u"0+1 a", u"0+1 b"}},
       // No comma begins a line.
       {u"你好，世界", 5, {u"0+2 你", u"0+4 好，", u"0+4 世界"}},
@@ -190,6 +191,21 @@ TEST(Line, HoldsBoxes) {
     EXPECT_NEAR(paragraph->height(), line_height, 0.01);
     EXPECT_NEAR(paragraph->longest_line(), box.width > 0 ? 40 : 30, 0.01);
   }
+}
+
+TEST(Line, ShowsBoxesUpToTheEllipsis) {
+  ParagraphStyle style = MonoParagraph();
+  style.max_lines = 1;
+  style.ellipsis = u"..";
+  ParagraphBuilder builder(style, std::make_shared<FontCollection>());
+  for (int i = 0; i < 3; ++i) builder.AddPlaceholder({40, 10});
+  const auto paragraph = builder.Build();
+  paragraph->Layout(100);
+  const std::vector<TextBox> boxes = paragraph->RectsOfPlaceholders();
+  ASSERT_EQ(boxes.size(), 3u);
+  EXPECT_EQ(boxes[1].rect.left, 40);
+  EXPECT_EQ(boxes[2].rect, Rect());
+  EXPECT_EQ(paragraph->longest_line(), 100);
 }
 
 }  // namespace
