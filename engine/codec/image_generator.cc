@@ -1,0 +1,65 @@
+#include "engine/codec/image_generator.h"
+
+#include <algorithm>
+
+#include "engine/codec/formats.h"
+#include "engine/codec/pixels.h"
+
+namespace engine {
+std::unique_ptr<ImageGenerator> ImageGenerator::Create(std::shared_ptr<const void> owner,
+                                                       std::span<const uint8_t> bytes) {
+  const EncodedImage image{std::move(owner), bytes};
+  for (const auto read : {ReadPng, ReadJpeg, ReadWebp, ReadGif}) {
+    if (auto generator = read(image)) return generator;
+  }
+  return nullptr;
+}
+
+ImageGenerator::ImageGenerator(int width, int height, std::vector<FrameInfo> frames,
+                               uint32_t play_count)
+    : width_(width),
+      height_(height),
+      frames_(std::move(frames)),
+      play_count_(frames_.size() > 1 ? play_count : 1) {
+  const PixelRect whole{0, 0, width, height};
+  if (frames_.size() == 1) frames_[0].area = whole;
+  std::optional<int> ground;  // the frame that the next one is drawn over
+  for (int i = 0; i < int(frames_.size()); ++i) {
+    FrameInfo& frame = frames_[i];
+    frame.required_frame = ground;
+    if (frame.disposal == Disposal::kKeep) {
+      ground = i;
+    } else if (frame.disposal == Disposal::kRestoreBackground) {
+      // Nothing is left when it was drawn on nothing, or everywhere.
+      ground = ground && frame.area != whole ? std::optional(i) : std::nullopt;
+    }
+    // Files that ask for no time at all are meant for programs that took as long as they needed.
+    if (frames_.size() > 1 && frame.duration <= 10) frame.duration = 100;
+  }
+}
+
+void ImageGenerator::DisposeRequiredFrame(int index, Bitmap& canvas) const {
+  if (!frames_[index].required_frame) return;
+  const FrameInfo& required = frames_[*frames_[index].required_frame];
+  if (required.disposal != Disposal::kRestoreBackground) return;
+  for (int y = required.area.top; y < required.area.bottom; ++y) {
+    std::fill_n(&canvas.Row(y)[required.area.left], required.area.right - required.area.left, 0);
+  }
+}
+
+std::shared_ptr<Bitmap> ImageGenerator::Decode(int width, int height, std::string& error) const {
+  auto bitmap = DecodeAtLeast(width, height, error);
+  if (!bitmap || (bitmap->width() == width && bitmap->height() == height)) return bitmap;
+  bitmap = Stretch(*bitmap, width, height);
+  if (!bitmap) error = "no memory for the wanted size";
+  return bitmap;
+}
+
+std::shared_ptr<Bitmap> ImageGenerator::DecodeAtLeast(int, int, std::string& error) const {
+  auto bitmap = Bitmap::Allocate(width_, height_);
+  if (!bitmap) error = "the image is too large";
+  if (!bitmap || !DrawFrame(0, *bitmap, error)) return nullptr;
+  return bitmap;
+}
+
+}  // namespace engine

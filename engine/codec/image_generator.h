@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/display_list/bitmap.h"
+
+namespace engine {
+
+// What becomes of a frame's area before the next frame is drawn.
+enum class Disposal {
+  kKeep,
+  kRestoreBackground,  // it becomes transparent
+  kRestorePrevious,    // as it was before the frame
+};
+
+struct PixelRect {
+  int left = 0;
+  int top = 0;
+  int right = 0;
+  int bottom = 0;
+
+  bool operator==(const PixelRect&) const = default;
+};
+
+struct FrameInfo {
+  PixelRect area;  // what the frame draws on, within the image
+  Disposal disposal = Disposal::kKeep;
+  int duration = 0;  // milliseconds
+  // The earlier frame whose picture this one is drawn over; none starts on transparent ground.
+  std::optional<int> required_frame = {};
+};
+
+// An encoded image: PNG, JPEG, WebP or GIF, still or animated. Reads its header when it is made and
+// pixels only when asked; it changes nothing in itself by that, so any thread may ask.
+//
+//   auto generator = ImageGenerator::Create(owner, bytes);   // null: not an image
+//   auto picture = generator->Decode(100, 50, error);        // a still one, 100 by 50
+//
+// An animated one is drawn frame by frame:
+//
+//   auto canvas = Bitmap::Allocate(generator->width(), generator->height());
+//   // ... copy the picture of frames()[i].required_frame into it, if there is one ...
+//   generator->DrawFrame(i, *canvas, error);
+class ImageGenerator {
+ public:
+  static constexpr uint32_t kInfinitePlayCount = 0xFFFFFFFF;
+
+  // The bytes tell the format. `owner` keeps them alive.
+  static std::unique_ptr<ImageGenerator> Create(std::shared_ptr<const void> owner,
+                                                std::span<const uint8_t> bytes);
+  virtual ~ImageGenerator() = default;
+
+  int width() const { return width_; }
+  int height() const { return height_; }
+  const std::vector<FrameInfo>& frames() const { return frames_; }
+  uint32_t play_count() const { return play_count_; }
+
+  // Draws one frame on a canvas of the image's size. The canvas holds the picture of the required
+  // frame as it was shown; its disposal is done here. False with the reason when the frame is
+  // damaged; the canvas is then of no use.
+  virtual bool DrawFrame(int index, Bitmap& canvas, std::string& error) const = 0;
+
+  // The first frame, stretched to any size. Null with the reason on failure.
+  std::shared_ptr<Bitmap> Decode(int width, int height, std::string& error) const;
+
+ protected:
+  // Frames without their `required_frame`, which follows from the rest.
+  ImageGenerator(int width, int height, std::vector<FrameInfo> frames = {FrameInfo{}},
+                 uint32_t play_count = 1);
+
+  // The first frame at its own size, or at a smaller one that is no smaller than the one given if
+  // that saves time.
+  virtual std::shared_ptr<Bitmap> DecodeAtLeast(int width, int height, std::string& error) const;
+
+  // Clears the area of the required frame if that is its disposal.
+  void DisposeRequiredFrame(int index, Bitmap& canvas) const;
+
+ private:
+  int width_;
+  int height_;
+  std::vector<FrameInfo> frames_;
+  uint32_t play_count_;
+};
+
+}  // namespace engine

@@ -1,0 +1,96 @@
+#include "engine/svg/svg_document.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <fstream>
+#include <string_view>
+
+namespace engine {
+namespace {
+
+using Size = SvgDocument::Size;
+
+std::unique_ptr<SvgDocument> Parse(std::string_view text) {
+  return SvgDocument::Parse({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
+}
+
+std::string Root(const std::string& attributes, const std::string& content = "") {
+  return "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink' " +
+         attributes + ">" + content + "</svg>";
+}
+
+std::shared_ptr<Bitmap> Draw(const SvgDocument& document, int width, int height, double x_scale,
+                             double y_scale) {
+  const auto bitmap = Bitmap::Allocate(width, height);
+  std::string error;
+  EXPECT_TRUE(document.Draw(*bitmap, x_scale, y_scale, error)) << error;
+  return bitmap;
+}
+
+constexpr uint32_t kRed = 0xffff0000;
+
+TEST(SvgDocument, HasTheSizeOfItsRoot) {
+  const struct {
+    const char* attributes;
+    Size size;
+    std::optional<Size> view_box;
+  } cases[] = {
+      {"width='100' height='50'", {100, 50}, {}},
+      {"width='1in' height='72pt'", {90, 90}, {}},
+      {"viewBox='0 0 24 12'", {0, 0}, Size{24, 12}},
+      {"width='50%' height='10'", {0, 10}, {}},
+      {"width='10' height='20' viewBox='1 1 5 6'", {10, 20}, Size{5, 6}},
+  };
+  for (const auto& [attributes, size, view_box] : cases) {
+    const auto document = Parse(Root(attributes));
+    ASSERT_TRUE(document) << attributes;
+    EXPECT_EQ(document->size(), size) << attributes;
+    EXPECT_EQ(document->view_box_size(), view_box) << attributes;
+  }
+}
+
+TEST(SvgDocument, IsDrawnScaled) {
+  const auto document =
+      Parse(Root("width='4' height='2'", "<rect x='1' width='1' height='1' fill='red'/>"));
+  const auto bitmap = Draw(*document, 8, 6, 2, 3);
+  for (int y = 0; y < 6; ++y) {
+    for (int x = 0; x < 8; ++x) {
+      EXPECT_EQ(bitmap->At(x, y), x >= 2 && x < 4 && y < 3 ? kRed : 0) << x << ' ' << y;
+    }
+  }
+}
+
+TEST(SvgDocument, FillsTheContainer) {
+  const auto document = Parse(Root("viewBox='0 0 2 2'", "<path d='M0 0h1v2h-1z' fill='red'/>"));
+  EXPECT_EQ(Draw(*document, 4, 4, 1, 1)->At(0, 0), 0u);
+  document->set_container_size({4, 4});
+  const auto bitmap = Draw(*document, 4, 4, 1, 1);
+  EXPECT_EQ(bitmap->At(1, 3), kRed);
+  EXPECT_EQ(bitmap->At(2, 0), 0u);
+}
+
+TEST(SvgDocument, IsNothingElse) {
+  for (const std::string text : {"", "text", "<html/>", "<g xmlns='http://www.w3.org/2000/svg'/>",
+                                 "<svg xmlns='http://www.w3.org/2000/svg'>", "\x1f\x8b"}) {
+    EXPECT_FALSE(Parse(text)) << text;
+  }
+}
+
+TEST(SvgDocument, LoadsNothingFromOutside) {
+  const std::string path = testing::TempDir() + "outside.svg";
+  std::ofstream(path) << Root("width='4' height='4'", "<rect width='4' height='4' fill='red'/>");
+  for (const std::string& content :
+       {"<image width='4' height='4' xlink:href='file://" + path + "'/>",
+        "<image width='4' height='4' xlink:href='" + path + "'/>",
+        "<use xlink:href='" + path + "#a'/>",
+        "<xi:include xmlns:xi='http://www.w3.org/2001/XInclude' href='file://" + path + "'/>"}) {
+    const auto document = Parse(Root("width='4' height='4'", content));
+    ASSERT_TRUE(document) << content;
+    EXPECT_EQ(Draw(*document, 4, 4, 1, 1)->At(1, 1), 0u) << content;
+  }
+  std::remove(path.c_str());
+}
+
+}  // namespace
+}  // namespace engine
