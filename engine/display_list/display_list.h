@@ -163,9 +163,12 @@ class DisplayListBuilder {
                  const DlPaint& paint);
   void DrawImageRect(std::shared_ptr<const DlImage> image, const Rect& source,
                      const Rect& destination, ImageQuality quality, const DlPaint& paint);
+  // An image has colours of its own: of what was set only the blend mode counts. The alpha of a
+  // colour that was left behind by the drawing before would fade it for no reason.
   void DrawImageRect(std::shared_ptr<const DlImage> image, const Rect& source,
                      const Rect& destination, ImageQuality quality) {
-    DrawImageRect(std::move(image), source, destination, quality, current_);
+    DrawImageRect(std::move(image), source, destination, quality,
+                  {.blend_mode = current_.blend_mode});
   }
   void DrawGlyphs(std::shared_ptr<const GlyphRun> run, Point origin, const DlPaint& paint);
   void DrawDisplayList(std::shared_ptr<const DisplayList> list, float opacity = 1);

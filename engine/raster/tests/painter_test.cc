@@ -126,6 +126,22 @@ TEST(Painter, DrawsExactPixels) {
        "\nBWGG.."
        "\n..WW.."
        "\n..WW.."},
+      {"two areas masked by an image, one after the other",
+       [](auto& builder) {
+         const auto left_half = ImageOf(2, {kBlack, 0});
+         builder.DrawColor(kRed, DlBlendMode::kSrc);
+         for (const Point at : {Point{0, 0}, Point{3, 1}}) {
+           builder.SetBlendMode(DlBlendMode::kDstIn);
+           builder.DrawImageRect(left_half, {0, 0, 2, 1}, Rect{0, 0, 2, 2}.Shift(at),
+                                 ImageQuality::kNearest);
+           builder.SetColor(0);
+           builder.DrawRect(Rect{0, 2, 2, 3}.Shift(at));
+         }
+       },
+       "\nR.RRRR"
+       "\nR.RR.R"
+       "\n..RR.R"
+       "\nRRR..R"},
       {"images as a pattern with a rule for each direction",
        [](auto& builder) {
          builder.DrawPaint(Shaded(ImageShader{kFourColors, DlTileMode::kRepeat, DlTileMode::kMirror,
@@ -277,6 +293,21 @@ TEST(Painter, GradientsRunBetweenTheirStops) {
     }
   }
 }
+// Single pixels of a fine pattern flicker as an image shrinks; its smaller copies show the mean.
+TEST(Painter, SmallerCopiesShowTheMeanOfWhatTheyStandFor) {
+  const auto stripes = Bitmap::Allocate(64, 64);
+  for (int y = 0; y < 64; ++y) {
+    for (int x = 0; x < 64; ++x) stripes->Row(y)[x] = x % 4 == 0 ? kWhite : kBlack;
+  }
+  const auto image = DlImage::FromBitmap(stripes);
+  for (const auto quality : {ImageQuality::kSmallerCopies, ImageQuality::kCubic}) {
+    const auto picture = Drawn(9, 9, [&](DisplayListBuilder& builder) {
+      builder.DrawImageRect(image, {0, 0, 64, 64}, {0, 0, 9, 9}, quality, {});
+    });
+    for (int x = 0; x < 9; ++x) ExpectColor(picture->At(x, 4), 0xFF404040, 2);
+  }
+}
+
 TEST(Painter, LayersKeepTheirAlphaAndFilters) {
   const auto red_tint = std::make_shared<const ColorFilter>(
       ColorFilter{ColorFilter::Blend{kRed, DlBlendMode::kSrcIn}});
