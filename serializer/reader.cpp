@@ -99,24 +99,9 @@ ReadStatus Reader::byte_run(std::string_view& bytes) {
   return ReadStatus::Ok;
 }
 
-ReadStatus Reader::open_segment(uint64_t& outer_limit) {
-  uint32_t size;
-  if (const ReadStatus status = varint(size); status != ReadStatus::Ok) return status;
-  if (depth_ == kMaxDepth) {
-    too_deep_ = true;
-    return fail({Error::Kind::Custom, "the stored value is nested too deeply"});
-  }
-  ++depth_;
-  outer_limit = limit_;
-  if (size < limit_) limit_ = size;
-  outer_limit -= limit_;
-  return ReadStatus::Ok;
-}
-
-void Reader::close_segment(uint64_t outer_limit) {
-  position_ += remaining();
-  limit_ = outer_limit;
-  --depth_;
+ReadStatus Reader::fail_too_deep() {
+  too_deep_ = true;
+  return fail({Error::Kind::Custom, "the stored value is nested too deeply"});
 }
 
 }  // namespace bo

@@ -53,11 +53,18 @@ class Reader {
   // read_content() left unread.
   template <class F>
   ReadStatus segment(F&& read_content) {
-    uint64_t outer_limit;
-    if (const ReadStatus status = open_segment(outer_limit); status != ReadStatus::Ok)
-      return status;
+    uint32_t size;
+    if (const ReadStatus status = varint(size); status != ReadStatus::Ok) return status;
+    if (depth_ == kMaxDepth) return fail_too_deep();
+    ++depth_;
+    // A segment can't be larger than the one around it.
+    const uint64_t inner_limit = size < limit_ ? size : limit_;
+    const uint64_t outer_limit = limit_ - inner_limit;
+    limit_ = inner_limit;
     const ReadStatus status = read_content();
-    close_segment(outer_limit);
+    position_ += remaining();
+    limit_ = outer_limit;
+    --depth_;
     return status;
   }
 
@@ -79,8 +86,7 @@ class Reader {
   ReadStatus long_varint(uint16_t& value);
   template <class Number>
   ReadStatus narrow_varint(Number& value, std::string_view type);
-  ReadStatus open_segment(uint64_t& outer_limit);
-  void close_segment(uint64_t outer_limit);
+  ReadStatus fail_too_deep();
 
   const uint8_t* position_;
   const uint8_t* input_end_;

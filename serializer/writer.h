@@ -18,6 +18,7 @@ class Writer {
  public:
   void byte(uint8_t value) { *grow(1) = value; }
   void varint(uint64_t value) {
+    if (value < kMarker16) return byte(uint8_t(value));  // as nearly all of them are
     uint8_t* const out = reserve(9);
     size_ += put_varint(out, value) - out;
   }
@@ -33,7 +34,12 @@ class Writer {
     const size_t prefix = size_;
     byte(0);
     write_content();
-    close_segment(prefix);
+    const size_t content = size_ - prefix - 1;
+    if (content < kMarker16) {
+      data_[prefix] = uint8_t(content);
+    } else {
+      close_large_segment(prefix, content);
+    }
   }
 
   std::string_view bytes() const { return {reinterpret_cast<const char*>(data_.get()), size_}; }
@@ -42,12 +48,7 @@ class Writer {
 
  private:
   uint8_t* reserve(size_t more) {
-    if (capacity_ - size_ < more) {
-      capacity_ = (capacity_ + more) * 2;
-      std::unique_ptr<uint8_t[]> larger(new uint8_t[capacity_]);
-      if (size_) std::memcpy(larger.get(), data_.get(), size_);
-      data_ = std::move(larger);
-    }
+    if (capacity_ - size_ < more) enlarge(more);
     return data_.get() + size_;
   }
   uint8_t* grow(size_t more) {
@@ -55,16 +56,8 @@ class Writer {
     size_ += more;
     return start;
   }
-  void close_segment(size_t prefix) {
-    const size_t content = size_ - prefix - 1;
-    if (const size_t more = varint_size(content) - 1) {
-      too_large_ |= content > UINT32_MAX;
-      grow(more);
-      uint8_t* const start = data_.get() + prefix + 1;
-      std::memmove(start + more, start, content);
-    }
-    put_varint(data_.get() + prefix, content);
-  }
+  void enlarge(size_t more);
+  void close_large_segment(size_t prefix, size_t content);
 
   std::unique_ptr<uint8_t[]> data_;
   size_t size_ = 0;

@@ -353,11 +353,11 @@ class Writer {
   }
 
   void write(const ImageFunction& image) {
-    const size_t start = out_.size();
+    const bool has_source = !image.source.is(ImageSource::None);
     if (image.tags == ImageTags::RTL) out_ += "rtl ";
-    if (!image.source.is(ImageSource::None)) write(image.source);
+    if (has_source) write(image.source);
     if (image.color.is(Color::Undefined)) return;
-    if (!for_css_ || out_.size() > start) out_ += ", ";
+    if (!for_css_ || has_source) out_ += ", ";
     write(image.color);
   }
 
