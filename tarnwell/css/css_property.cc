@@ -72,7 +72,7 @@ Length Longhand<BorderBottomWidthRow>::Used(const ComputedStyle& style) {
 // In percent it is that of the element itself.
 template <>
 LineHeight Longhand<LineHeightRow>::ForChildren(const ComputedStyle& parent) {
-  return parent.inherited_by_children().line_height;
+  return parent.GetLineHeightForChildren();
 }
 
 // --- The table ---

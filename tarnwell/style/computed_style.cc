@@ -43,19 +43,23 @@ void ComputedStyle::InheritFrom(const ComputedStyle& parent) {
   variables_ = parent.variables_;
 }
 
+LineHeight ComputedStyle::GetLineHeightForChildren() const {
+  auto* length = std::get_if<Length>(&inherited_->line_height);
+  if (!length || (length->kind() != Length::Kind::Percent && !length->IsCalculated())) {
+    return inherited_->line_height;
+  }
+  return Length::Fixed(FloatValueForLength(*length, inherited_->font_size.GetValue()));
+}
+
 const DataRef<ComputedStyle::InheritedData>& ComputedStyle::InheritedByChildren() const {
-  // A line height in percent means the font size of the element that declares it.
-  auto* line_height = std::get_if<Length>(&inherited_->line_height);
-  if (!line_height ||
-      (line_height->kind() != Length::Kind::Percent && !line_height->IsCalculated())) {
-    return inherited_;
+  if (for_children_.source && for_children_.source->IsSameAs(inherited_)) {
+    return *for_children_.result;
   }
-  if (!for_children_ || !for_children_->source.IsSameAs(inherited_)) {
-    for_children_ = {inherited_, inherited_};
-    for_children_->result.Access().line_height =
-        Length::Fixed(FloatValueForLength(*line_height, inherited_->font_size.GetValue()));
-  }
-  return for_children_->result;
+  LineHeight line_height = GetLineHeightForChildren();
+  if (line_height == inherited_->line_height) return inherited_;
+  for_children_.source = for_children_.result = inherited_;
+  for_children_.result->Access().line_height = std::move(line_height);
+  return *for_children_.result;
 }
 
 void ComputedStyle::SubsumeProperty(const ComputedStyle& other, CSSPropertyID id) {

@@ -181,8 +181,8 @@ class ComputedStyle : public base::RefCountedThreadSafe<ComputedStyle> {
   const BackgroundData& mask() const { return *mask_; }
   const NonInheritedData& non_inherited() const { return *non_inherited_; }
   const InheritedData& inherited() const { return *inherited_; }
-  // As inherited(), but for the line height: in percent it refers to the element itself.
-  const InheritedData& inherited_by_children() const { return *InheritedByChildren(); }
+  // In percent the line height refers to the element itself; children get what that makes.
+  LineHeight GetLineHeightForChildren() const;
   const base::RefPtr<const StyleVariables>& variables() const { return variables_; }
 
   // A side without a style has no width.
@@ -259,12 +259,16 @@ class ComputedStyle : public base::RefCountedThreadSafe<ComputedStyle> {
   Notes notes_;
   base::RefPtr<const StyleVariables> variables_;
 
-  // What children inherit where that isn't inherited_ itself. Computed when the first child asks,
-  // on the thread that resolves styles.
+  // What children inherit where that isn't inherited_ itself, kept so that they share it. Only used
+  // by InheritFrom, on the thread that resolves styles; other threads copy styles, which leaves it
+  // out.
   struct ForChildren {
-    DataRef<InheritedData> source, result;
+    ForChildren() = default;
+    ForChildren(const ForChildren&) {}
+
+    std::optional<DataRef<InheritedData>> source, result;
   };
-  mutable std::optional<ForChildren> for_children_;
+  mutable ForChildren for_children_;
 };
 
 }  // namespace tarnwell
