@@ -262,7 +262,9 @@ constexpr std::pair<CSSValueID, BoxFit> kSizeKeywords[] = {
 
 CSSValuePtr ParseSize(const bo::BackgroundSizeItem& size) {
   using Item = bo::BackgroundSizeItem;
-  if (auto* lengths = size.get_if<Item::Length>()) {
+  auto* lengths = size.get_if<Item::Length>();
+  // The engine writes "auto" as two lengths as well.
+  if (lengths && !(lengths->x.is(bo::Length::Auto) && lengths->y.is(bo::Length::Auto))) {
     return MakeValue<CSSOffsetLengthValue>(GetLength(*lengths));
   }
   return Identifier(size.is(Item::Cover)     ? CSSValueID::kCover

@@ -14,33 +14,80 @@ namespace {
 using base::String;
 
 // All properties that the cases are about.
-const PropertySet kProperties = {
-    CSSPropertyID::kWidth,       CSSPropertyID::kHeight,          CSSPropertyID::kLeft,
-    CSSPropertyID::kTop,         CSSPropertyID::kMarginLeft,      CSSPropertyID::kMarginTop,
-    CSSPropertyID::kPaddingLeft, CSSPropertyID::kPaddingTop,      CSSPropertyID::kFlexBasis,
-    CSSPropertyID::kFlexGrow,    CSSPropertyID::kFlexShrink,      CSSPropertyID::kOrder,
-    CSSPropertyID::kZIndex,      CSSPropertyID::kOpacity,         CSSPropertyID::kFlexDirection,
-    CSSPropertyID::kFlexWrap,    CSSPropertyID::kJustifyContent,  CSSPropertyID::kAlignSelf,
-    CSSPropertyID::kBoxSizing,   CSSPropertyID::kBackgroundColor, CSSPropertyID::kColor,
-    CSSPropertyID::kFontSize,    CSSPropertyID::kFontWeight,      CSSPropertyID::kFontStyle,
-    CSSPropertyID::kTextAlign,   CSSPropertyID::kLineHeight,      CSSPropertyID::kLetterSpacing,
-    CSSPropertyID::kWhiteSpace,  CSSPropertyID::kVisibility,      CSSPropertyID::kPointerEvents};
+const PropertySet kProperties = {CSSPropertyID::kWidth,
+                                 CSSPropertyID::kHeight,
+                                 CSSPropertyID::kLeft,
+                                 CSSPropertyID::kTop,
+                                 CSSPropertyID::kMarginLeft,
+                                 CSSPropertyID::kMarginTop,
+                                 CSSPropertyID::kPaddingLeft,
+                                 CSSPropertyID::kPaddingTop,
+                                 CSSPropertyID::kFlexBasis,
+                                 CSSPropertyID::kFlexGrow,
+                                 CSSPropertyID::kFlexShrink,
+                                 CSSPropertyID::kOrder,
+                                 CSSPropertyID::kZIndex,
+                                 CSSPropertyID::kOpacity,
+                                 CSSPropertyID::kFlexDirection,
+                                 CSSPropertyID::kFlexWrap,
+                                 CSSPropertyID::kJustifyContent,
+                                 CSSPropertyID::kAlignSelf,
+                                 CSSPropertyID::kBoxSizing,
+                                 CSSPropertyID::kBackgroundColor,
+                                 CSSPropertyID::kColor,
+                                 CSSPropertyID::kFontSize,
+                                 CSSPropertyID::kFontWeight,
+                                 CSSPropertyID::kFontStyle,
+                                 CSSPropertyID::kTextAlign,
+                                 CSSPropertyID::kLineHeight,
+                                 CSSPropertyID::kLetterSpacing,
+                                 CSSPropertyID::kWhiteSpace,
+                                 CSSPropertyID::kVisibility,
+                                 CSSPropertyID::kPointerEvents,
+                                 CSSPropertyID::kMinWidth,
+                                 CSSPropertyID::kMaxHeight,
+                                 CSSPropertyID::kAspectRatio,
+                                 CSSPropertyID::kAlignItems,
+                                 CSSPropertyID::kBorderLeftWidth,
+                                 CSSPropertyID::kBorderLeftStyle,
+                                 CSSPropertyID::kBorderTopLeftRadius,
+                                 CSSPropertyID::kTextOverflow,
+                                 CSSPropertyID::kVerticalAlign,
+                                 CSSPropertyID::kTextDecorationLine,
+                                 CSSPropertyID::kTransform,
+                                 CSSPropertyID::kTransformOrigin,
+                                 CSSPropertyID::kFilter,
+                                 CSSPropertyID::kBoxShadow,
+                                 CSSPropertyID::kBackgroundImage,
+                                 CSSPropertyID::kBackgroundSize,
+                                 CSSPropertyID::kBackgroundRepeat,
+                                 CSSPropertyID::kBackgroundPositionX,
+                                 CSSPropertyID::kBackgroundPositionY,
+                                 CSSPropertyID::kWordSpacing,
+                                 CSSPropertyID::kDirection,
+                                 CSSPropertyID::kTextShadow};
 
 // The browser writes six digits, and calc(5% + 0px) as 5%.
+bool IsNear(const Length& a, const Length& b) {
+  if (a.kind() == Length::Kind::Auto || b.kind() == Length::Kind::Auto) return a == b;
+  auto difference = [&](float percentage_base) {
+    return std::abs(FloatValueForLength(a, percentage_base) -
+                    FloatValueForLength(b, percentage_base));
+  };
+  return difference(0) < 0.01 && difference(100) < 0.01;
+}
+
 bool IsNear(CSSPropertyID id, const ComputedStyle& a, const ComputedStyle& b) {
   const CSSValuePtr a_value = css::GetProperty(id).CSSValueFromComputedStyle(a);
   const CSSValuePtr b_value = css::GetProperty(id).CSSValueFromComputedStyle(b);
+  if (auto* a_lengths = a_value->As<CSSOffsetLengthValue>()) {
+    auto* b_lengths = b_value->As<CSSOffsetLengthValue>();
+    return b_lengths && IsNear(a_lengths->value.x, b_lengths->value.x) &&
+           IsNear(a_lengths->value.y, b_lengths->value.y);
+  }
   auto* a_length = a_value->As<CSSLengthValue>();
   auto* b_length = b_value->As<CSSLengthValue>();
-  if (!a_length || !b_length || a_length->value.kind() == Length::Kind::Auto ||
-      b_length->value.kind() == Length::Kind::Auto) {
-    return false;
-  }
-  auto difference = [&](float percentage_base) {
-    return std::abs(FloatValueForLength(a_length->value, percentage_base) -
-                    FloatValueForLength(b_length->value, percentage_base));
-  };
-  return difference(0) < 0.01 && difference(100) < 0.01;
+  return a_length && b_length && IsNear(a_length->value, b_length->value);
 }
 
 TEST(StyleTest, ComputesWhatABrowserComputes) {

@@ -33,6 +33,7 @@ const color = () => `rgb(${below(256)},${below(256)},${below(256)})`;
 const length = () => pick(`${below(50)}px`, `${below(50)}px`, `${1 + below(8) / 2}em`, `${1 + below(4)}rem`);
 const size = () => pick(length, length, () => `${5 * (1 + below(20))}%`, () => 'auto',
   () => `calc(${5 * (1 + below(20))}% + ${length()})`)();
+const plain = () => pick(`${below(50)}px`, `${5 * (1 + below(19))}%`);
 const word = (...words) => () => pick(...words);
 const number = (most) => () => String(below(most));
 
@@ -46,18 +47,42 @@ const PROPERTIES = {
   'align-self': word('center', 'flex-end', 'stretch'),
   'box-sizing': word('border-box', 'content-box'),
   'background-color': color,
+  'min-width': length, 'max-height': length, 'aspect-ratio': () => `${1 + below(9)} / ${1 + below(9)}`,
+  'align-items': word('center', 'flex-start', 'stretch', 'baseline'),
+  'border-left-width': () => pick('thin', `${below(9)}px`),
+  'border-left-style': word('none', 'solid', 'dashed', 'dotted'),
+  'border-top-left-radius': () => `${plain()} ${plain()}`,
+  'text-overflow': word('clip', 'ellipsis'), 'vertical-align': word('top', 'middle', 'bottom'),
+  'text-decoration-line': word('none', 'underline', 'overline', 'line-through'),
+  'transform': () => pick('none', some(3, () => pick(`translate(${plain()},${plain()})`,
+    `scale(${below(4)},${below(4)})`, `rotate(${below(360)}deg)`, `skewX(${below(80)}deg)`,
+    'matrix(1,2,3,4,5,6)', `translate3d(0px,${plain()},${below(9)}px)`)).join(' ')),
+  'transform-origin': () => `${plain()} ${plain()}`,
+  'filter': () => pick('none', `blur(${below(9)}px) grayscale(0.5)`, `hue-rotate(${below(99)}deg)`),
+  'box-shadow': () => pick('none', some(2, () =>
+    `${color()} ${below(9)}px ${below(9)}px ${below(9)}px ${below(9)}px`).join(',')),
+  'background-image': () => pick('none', some(2, () =>
+    `linear-gradient(${below(360)}deg,${color()} ${below(50)}%,${color()} ${50 + below(50)}px)`).join(',')),
+  'background-size': () => pick('cover', 'contain', `${plain()} ${plain()}`, plain()),
+  'background-repeat': word('no-repeat', 'repeat-x', 'repeat-y'),
+  'background-position-x': () => pick('center', plain()),
+  'background-position-y': () => pick('bottom', plain()),
   // Inherited:
   // Browsers keep fonts from getting too small.
   'color': color, 'font-size': () => pick(`${8 + below(30)}px`, `${100 + 10 * below(10)}%`, '1.5em', '1rem'),
   'font-weight': () => String(100 * (1 + below(9))), 'font-style': word('italic', 'normal'),
   'text-align': word('center', 'left', 'right'), 'line-height': () => pick('1.5', '2', length()),
   'letter-spacing': length, 'white-space': word('nowrap', 'normal'),
+  'word-spacing': length, 'direction': word('rtl', 'ltr'),
+  'text-shadow': () => pick('none', `${color()} ${below(9)}px ${below(9)}px ${below(9)}px`),
   'visibility': word('hidden', 'visible'), 'pointer-events': word('none', 'auto'),
 };
 const INHERITED = new Set(Object.keys(PROPERTIES).slice(Object.keys(PROPERTIES).indexOf('color')));
 const SHORTHANDS = {
   'margin': () => some(4, length).join(' '),
   'flex': () => `${below(3)} ${below(3)} ${below(90)}px`,
+  'border': () => `${1 + below(9)}px ${pick('solid', 'dotted')} ${color()}`,
+  'padding': () => some(4, length).join(' '),
   'flex-flow': () => `${pick('row', 'column')} ${pick('wrap', 'nowrap')}`,
 };
 const VARIABLES = ['--a', '--b', '--c', '--d'];
@@ -72,7 +97,8 @@ function declaration() {
   const table = chance(0.1) ? SHORTHANDS : PROPERTIES;
   const name = pick(...Object.keys(table));
   let value = table[name]();
-  if (chance(0.08)) value = pick('inherit', 'initial', 'unset');
+  // Whether a border without a style has a width to inherit isn't the same everywhere.
+  if (chance(0.08)) value = pick(name.startsWith('border') ? 'unset' : 'inherit', 'initial', 'unset');
   else if (name !== 'flex' && chance(0.15)) value = `var(${pick(...VARIABLES)}${chance(0.5) ? `,${value}` : ''})`;
   return `${name}:${value}${important}`;
 }
@@ -115,8 +141,10 @@ function tree(depth, indent = '') {
 
 function computeAll(cases, properties, inherited) {
   const valuesOf = (element) => {
-    const map = element.computedStyleMap();
-    return Object.fromEntries(properties.map((name) => [name, map.get(name).toString()]));
+    // The map has computed values where the style has what layout made of them, but no lists.
+    const map = element.computedStyleMap(), style = getComputedStyle(element);
+    return Object.fromEntries(properties.map((name) =>
+      [name, name.startsWith('background-') ? style[name] : map.get(name).toString()]));
   };
   const plain = document.body.appendChild(document.createElement('plain-element'));
   plain.style = 'all:initial;display:block;position:relative';
