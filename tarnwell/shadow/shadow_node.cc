@@ -1,83 +1,153 @@
 #include "tarnwell/shadow/shadow_node.h"
 
+#include <algorithm>
+#include <atomic>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/style/style_engine.h"
+#include "tarnwell/style/style_sink.h"
 
 namespace tarnwell {
 
+namespace {
+
+uint32_t GenerateViewTag() {
+  static std::atomic<uint32_t> last_tag{0};
+  return ++last_tag;
+}
+
 // In the order of the document, by a loop: trees may be of any depth.
 template <typename Visit>
-void ShadowNode::ForEachInSubtree(Visit&& visit) {
-  ShadowNode* node = this;
+void ForEachInSubtree(ShadowNode& root, Visit&& visit) {
+  ShadowNode* node = &root;
   while (node) {
     visit(*node);
-    if (node->first_child_) {
-      node = node->first_child_;
+    if (node->first_child()) {
+      node = node->first_child();
       continue;
     }
-    while (node != this && !node->next_sibling_) node = node->parent_;
-    node = node == this ? nullptr : node->next_sibling_;
+    while (node != &root && !node->next_sibling()) node = node->parent();
+    node = node == &root ? nullptr : node->next_sibling();
   }
 }
 
-void ShadowNode::SetId(base::AtomString id) {
-  std::swap(id, id_);
-  engine_.DidChangeId(*this, id);
-}
+}  // namespace
 
-void ShadowNode::SetClasses(std::vector<ScopedClass> classes) {
-  std::swap(classes, classes_);
-  engine_.DidChangeClasses(*this, classes);
-}
+ShadowNode::ShadowNode(ShadowTree& tree, ShadowNodeType type, base::AtomString tag_name)
+    : Node(/*is_fragment=*/false),
+      context_(tree.context()),
+      type_(type),
+      view_tag_(GenerateViewTag()),
+      tag_name_(std::move(tag_name)) {}
 
-void ShadowNode::SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> style) {
-  inline_style_ = std::move(style);
-  MarkNeedsStyleRecalc(ShadowNodeFlags::kInlineStyleChange);
-}
+ShadowNode::~ShadowNode() = default;
 
-void ShadowNode::InsertBefore(ShadowNode& child, ShadowNode* reference) {
-  ShadowNode* previous = reference ? reference->previous_sibling_ : last_child_;
-  child.parent_ = this;
-  child.previous_sibling_ = previous;
-  child.next_sibling_ = reference;
-  (previous ? previous->next_sibling_ : first_child_) = &child;
-  (reference ? reference->previous_sibling_ : last_child_) = &child;
-  child.ForEachInSubtree([](ShadowNode& node) { node.depth_ = node.parent_->depth_ + 1; });
-
-  if (!IsConnected()) return;
-  child.ConnectToShadowTree();
-  child.MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
-  engine_.DidChangeChildren(*this, previous, reference);
-}
-
-void ShadowNode::RemoveChild(ShadowNode& child) {
-  if (child.IsConnected()) child.DisconnectFromShadowTree();
-  ShadowNode* previous = child.previous_sibling_;
-  ShadowNode* next = child.next_sibling_;
-  (previous ? previous->next_sibling_ : first_child_) = next;
-  (next ? next->previous_sibling_ : last_child_) = previous;
-  child.parent_ = child.next_sibling_ = child.previous_sibling_ = nullptr;
-  engine_.DidChangeChildren(*this, previous, next);
-}
+// --- Place ---
 
 void ShadowNode::ConnectToShadowTree() {
-  ForEachInSubtree([this](ShadowNode& node) {
+  ShadowTree* tree = context_->tree;
+  if (IsConnected() || !tree) return;
+  ForEachInSubtree(*this, [&](ShadowNode& node) {
+    if (node.context_ != context_) node.context_ = context_;  // It was made for another page.
+    node.inflated_ = true;
     node.SetFlag(ShadowNodeFlags::kConnected);
-    engine_.DidConnect(node);
+    const ShadowNode* parent = node.parent();
+    node.depth_ = parent ? parent->depth_ + 1 : 0;
+    if (parent && parent->HasFlag(ShadowNodeFlags::kListItem | ShadowNodeFlags::kInListItem)) {
+      node.SetFlag(ShadowNodeFlags::kInListItem);
+    }
+    tree->style_engine().DidConnect(node);
+    tree->sink().Connected(node);
   });
 }
 
 void ShadowNode::DisconnectFromShadowTree() {
-  ForEachInSubtree([this](ShadowNode& node) {
-    engine_.WillDisconnect(node);
-    node.flags_ = 0;
+  if (!IsConnected()) return;
+  ShadowTree& tree = *context_->tree;
+  ForEachInSubtree(*this, [&](ShadowNode& node) {
+    tree.sink().Disconnecting(node);
+    tree.style_engine().WillDisconnect(node);
+    node.ClearFlag(ShadowNodeFlags::kStyleChangeMask | ShadowNodeFlags::kChildInheritsExplicitly |
+                   ShadowNodeFlags::kConnected | ShadowNodeFlags::kInListItem);
   });
+}
+
+bool ShadowNode::IsConnectedTo(const ShadowTree& tree) const {
+  return IsConnected() && context_->tree == &tree;
+}
+
+// --- What rules look at ---
+
+void ShadowNode::SetId(base::AtomString id) {
+  std::swap(id, id_);
+  if (IsConnected()) context_->tree->style_engine().DidChangeId(*this, id);
+}
+
+void ShadowNode::SetClass(const base::String& text) {
+  const std::string names = text.Utf8();
+  std::vector<ScopedClass> classes;
+  for (std::string_view rest = names; !rest.empty();) {
+    const std::string_view name = rest.substr(0, rest.find(' '));
+    if (!name.empty()) classes.push_back({0, base::AtomString::FromUtf8(name)});
+    rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+  }
+  SetClasses(std::move(classes));
+}
+
+void ShadowNode::SetClasses(std::vector<ScopedClass> classes) {
+  std::swap(classes, classes_);
+  if (IsConnected()) context_->tree->style_engine().DidChangeClasses(*this, classes);
+}
+
+void ShadowNode::AddScopedClass(const ScopedClass& scoped_class) {
+  if (std::ranges::find(classes_, scoped_class) != classes_.end()) return;
+  std::vector<ScopedClass> classes = classes_;
+  classes.push_back(scoped_class);
+  SetClasses(std::move(classes));
+}
+
+void ShadowNode::RemoveScopedClass(const ScopedClass& scoped_class) {
+  std::vector<ScopedClass> classes = classes_;
+  if (std::erase(classes, scoped_class) != 0) SetClasses(std::move(classes));
+}
+
+void ShadowNode::SetStyleScope(uint32_t scope) {
+  if (std::exchange(style_scope_, scope) == scope) return;
+  // Other names of the node count now, for the rules of its relatives as well.
+  (parent() ? *parent() : *this).MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
+}
+
+// --- Style ---
+
+void ShadowNode::SetInlineStyle(const base::String& text) {
+  if (ShadowTree* tree = context_->tree) {
+    SetInlineStyle(tree->style_engine().ParseInlineStyle(text));
+  }
+}
+
+void ShadowNode::SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> declaration) {
+  if (declaration == inline_style_) return;
+  inline_style_ = std::move(declaration);
+  MarkNeedsStyleRecalc(ShadowNodeFlags::kInlineStyleChange);
+}
+
+void ShadowNode::UpdateInlineStyle(const CSSStyleDeclaration& declaration, bool recalc) {
+  // Nodes with the same text share the declaration that they have now.
+  auto merged = base::MakeRefCounted<CSSStyleDeclaration>(
+      inline_style_ ? inline_style_->values() : std::vector<CSSPropertyValue>());
+  merged->MergeDeclaration(declaration);
+  inline_style_ = std::move(merged);
+  if (recalc) MarkNeedsStyleRecalc(ShadowNodeFlags::kInlineStyleChange);
 }
 
 void ShadowNode::MarkNeedsStyleRecalc(ShadowNodeFlags level) {
   const uint32_t marks = flags_ & static_cast<uint32_t>(ShadowNodeFlags::kStyleChangeMask);
   if (!IsConnected() || marks >= static_cast<uint32_t>(level)) return;
   SetFlag(level);
-  engine_.AddDirtyNode(*this);
+  context_->tree->style_engine().AddDirtyNode(*this);
 }
 
 }  // namespace tarnwell

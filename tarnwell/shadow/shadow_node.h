@@ -1,17 +1,20 @@
 #pragma once
 
 #include <cstdint>
-#include <utility>
+#include <memory>
+#include <span>
 #include <vector>
 
 #include "tarnwell/base/atom_string.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/stylesheet.h"
+#include "tarnwell/shadow/node.h"
 #include "tarnwell/style/node_style.h"
 
 namespace tarnwell {
 
-class StyleEngine;
+class ShadowTree;
+struct ShadowContext;
 
 // A class name that belongs to a style scope.
 struct ScopedClass {
@@ -21,78 +24,151 @@ struct ScopedClass {
   bool operator==(const ScopedClass&) const = default;
 };
 
-enum class ShadowNodeType : uint8_t { kDefault = 0, kPseudo = 1, kView = 2, kText = 3 };
+enum class ShadowNodeType : uint8_t {
+  kDefault = 0,
+  kPseudo = 1,
+  kView = 2,
+  kText = 3,
+  kImage = 4,
+  kInput = 5,
+  kShareElement = 6,
+  kScrollView = 7,
+  kTexture = 8,
+  kSwiper = 9,
+  kSwiperItem = 10,
+  kStickySection = 11,
+  kStickyHeader = 12,
+  kListView = 13,
+  kGridView = 14,
+  kListBuilder = 15,
+  kListBuilderItem = 16,
+  kGridBuilder = 17,
+  kGridBuilderItem = 18,
+  kPickerViewColumn = 19,
+  kSnapshot = 20,
+  kDraggableSheet = 21,
+  kNestedScrollHeader = 22,  // The open container as well.
+  kNestedScrollBody = 23,
+  kRoot = 25,
+};
 
 enum class ShadowNodeFlags : uint32_t {
+  // How much of the style is out of date. Each level includes the ones before it.
   kInlineStyleChange = 1 << 0,
   kLocalStyleChange = 1 << 1,
   kSubtreeStyleChange = 1 << 2,
   kStyleChangeMask = 7,
-  kNeedsInvalidation = 1 << 3,
-  kChildInheritsExplicitly = 1 << 4,
-  kConnected = 1 << 6,
+
+  kNeedsInvalidation = 1 << 3,        // The style engine keeps something for this node.
+  kChildInheritsExplicitly = 1 << 4,  // A child may depend on values that aren't inherited.
+  kNotifySubtreeChange = 1 << 5,      // DidSubtreeChange() is to be called.
+  kConnected = 1 << 6,                // Part of a page that is shown.
+  kDetached = 1 << 7,                 // Laid out on its own, apart from its parent.
+  kListItem = 1 << 12,
+  kInListItem = 1 << 13,  // An ancestor is a list item.
+  kRawText = 1 << 23,     // No element: selectors don't see it.
 };
 
-// An element or a raw text of a page. So far it has its names, its links and its style; parents
-// don't own their children yet.
-class ShadowNode : public base::RefCountedThreadSafe<ShadowNode> {
+constexpr ShadowNodeFlags operator|(ShadowNodeFlags a, ShadowNodeFlags b) {
+  return static_cast<ShadowNodeFlags>(static_cast<uint32_t>(a) | static_cast<uint32_t>(b));
+}
+
+// An element of a page, or a raw text: its names, its inline style and its place in the tree. Every
+// change of a connected node reaches the page's style engine and its StyleSink.
+//
+// Everything happens on the thread of the scripts. Nodes may outlive their page.
+class ShadowNode : public Node {
  public:
-  // Raw text has no tag name and takes no place among its siblings.
-  ShadowNode(StyleEngine& engine, base::AtomString tag_name, bool is_raw_text = false)
-      : engine_(engine), is_raw_text_(is_raw_text), tag_name_(std::move(tag_name)) {}
+  ShadowNode(ShadowTree& tree, ShadowNodeType type, base::AtomString tag_name = {});
+  ~ShadowNode() override;
 
-  ShadowNodeType type() const { return ShadowNodeType::kView; }
-  const base::AtomString& id() const { return id_; }
+  ShadowNodeType type() const { return type_; }
+  uint32_t view_tag() const { return view_tag_; }  // Unique in the process, never 0.
   const base::AtomString& tag_name() const { return tag_name_; }
-  const std::vector<ScopedClass>& classes() const { return classes_; }
-  uint32_t style_scope() const { return style_scope_; }
-  const CSSStyleDeclaration* inline_style() const { return inline_style_.get(); }
 
-  ShadowNode* parent() const { return parent_; }
-  ShadowNode* first_child() const { return first_child_; }
-  ShadowNode* last_child() const { return last_child_; }
+  // --- Place ---
+
+  Node* parent_node() const { return parent_node_; }
+  // Null if it is a fragment.
+  ShadowNode* parent() const {
+    return parent_node_ && parent_node_->IsShadowNode() ? static_cast<ShadowNode*>(parent_node_)
+                                                        : nullptr;
+  }
   ShadowNode* next_sibling() const { return next_sibling_; }
   ShadowNode* previous_sibling() const { return previous_sibling_; }
-  int32_t depth() const { return depth_; }
-  bool IsSkippedBySelectors() const { return is_raw_text_; }
+  int32_t depth() const { return depth_; }  // Of a connected node; the topmost one has 0.
 
-  bool IsConnected() const { return HasFlag(ShadowNodeFlags::kConnected); }
-  bool HasFlag(ShadowNodeFlags flag) const { return flags_ & static_cast<uint32_t>(flag); }
-  void SetFlag(ShadowNodeFlags flag) { flags_ |= static_cast<uint32_t>(flag); }
-  void ClearFlag(ShadowNodeFlags flag) { flags_ &= ~static_cast<uint32_t>(flag); }
-
-  void SetId(base::AtomString id);
-  void SetClasses(std::vector<ScopedClass> classes);
-  void SetStyleScope(uint32_t scope) { style_scope_ = scope; }
-  void SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> style);
-
-  // The child stands nowhere else; it comes last if `reference` is null.
-  void InsertBefore(ShadowNode& child, ShadowNode* reference);
-  void RemoveChild(ShadowNode& child);
+  // For the topmost node of a page; edits take care of all others.
   void ConnectToShadowTree();
   void DisconnectFromShadowTree();
+  bool IsConnected() const { return HasFlag(ShadowNodeFlags::kConnected); }
+  bool IsConnectedTo(const ShadowTree& tree) const;
 
+  // --- Flags ---
+
+  // One of them is enough.
+  bool HasFlag(ShadowNodeFlags flags) const { return flags_ & static_cast<uint32_t>(flags); }
+  void SetFlag(ShadowNodeFlags flags) { flags_ |= static_cast<uint32_t>(flags); }
+  void ClearFlag(ShadowNodeFlags flags) { flags_ &= ~static_cast<uint32_t>(flags); }
+  bool IsSkippedBySelectors() const { return HasFlag(ShadowNodeFlags::kRawText); }
+
+  // --- What rules look at ---
+
+  const base::AtomString& id() const { return id_; }
+  void SetId(base::AtomString id);
+
+  const std::vector<ScopedClass>& classes() const { return classes_; }
+  // Names between spaces, of scope 0. One that is named twice stays there twice.
+  void SetClass(const base::String& text);
+  void SetClasses(std::vector<ScopedClass> classes);
+  void AddScopedClass(const ScopedClass& scoped_class);  // Unless it is there.
+  void RemoveScopedClass(const ScopedClass& scoped_class);
+
+  uint32_t style_scope() const { return style_scope_; }
+  void SetStyleScope(uint32_t scope);
+
+  // --- Style ---
+
+  const CSSStyleDeclaration* inline_style() const { return inline_style_.get(); }
+  void SetInlineStyle(const base::String& text);
+  void SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> declaration);
+  // Adds to the inline style. Without `recalc` the computed style stays as it is, for changes that
+  // have been shown already.
+  void UpdateInlineStyle(const CSSStyleDeclaration& declaration, bool recalc);
+
+  // Ignored if the node isn't connected or has a mark that includes this one.
   void MarkNeedsStyleRecalc(ShadowNodeFlags level);
 
   NodeStyle style_data;
 
- private:
-  template <typename Visit>
-  void ForEachInSubtree(Visit&& visit);
+ protected:
+  // For elements that depend on what stands below them: after each edit of the children.
+  virtual void DidSubtreeChange() {}
 
-  StyleEngine& engine_;
-  const bool is_raw_text_;
+ private:
+  friend class Node;
+
+  void WillRemoveChild(ShadowNode& child) override;
+  void DidRemoveChild(ShadowNode& child, ShadowNode* previous, ShadowNode* next) override;
+  void DidInsertChildren(std::span<ShadowNode* const> children) override;
+  void DidReplaceChild(ShadowNode& new_child, ShadowNode& old_child) override;
+  void ConnectChildren(std::span<ShadowNode* const> children);
+  void NotifySubtreeChange();
+
+  std::shared_ptr<const ShadowContext> context_;
+  const ShadowNodeType type_;
+  // Was connected once: from then on there are widgets for it, which have to follow its edits.
+  bool inflated_ = false;
   uint32_t flags_ = 0;
+  const uint32_t view_tag_;
   uint32_t style_scope_ = 0;
   int32_t depth_ = 0;
-  base::AtomString id_;
   const base::AtomString tag_name_;
+  base::AtomString id_;
   std::vector<ScopedClass> classes_;
   base::RefPtr<const CSSStyleDeclaration> inline_style_;
 
-  ShadowNode* parent_ = nullptr;
-  ShadowNode* first_child_ = nullptr;
-  ShadowNode* last_child_ = nullptr;
+  Node* parent_node_ = nullptr;
   ShadowNode* next_sibling_ = nullptr;
   ShadowNode* previous_sibling_ = nullptr;
 };

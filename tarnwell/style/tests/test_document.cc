@@ -1,6 +1,8 @@
 #include "tarnwell/style/tests/test_document.h"
 
+#include <algorithm>
 #include <regex>
+#include <unordered_map>
 
 #include "tarnwell/base/thread.h"
 
@@ -11,51 +13,55 @@ using base::String;
 
 namespace {
 
-std::vector<ScopedClass> Classes(std::string_view text, char separator) {
-  std::vector<ScopedClass> classes;
-  while (!text.empty()) {
-    const size_t end = std::min(text.find(separator), text.size());
-    if (end != 0) classes.push_back({0, AtomString::FromUtf8(text.substr(0, end))});
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
-  return classes;
-}
-
 std::shared_ptr<css::CSSParser> Parser() {
   static const auto parser =
       std::make_shared<css::CSSParser>(base::Thread("loader").GetRunner(), nullptr);
   return parser;
 }
 
+// Tests say themselves when to update.
+class IdleScheduler : public SchedulerDelegate {
+  void ScheduleUpdate() override {}
+  void PostUITask(base::Closure) override {}
+  void SetSchedulerClient(base::WeakPtr<SchedulerClient>) override {}
+  void FlushTasks() override {}
+};
+
 }  // namespace
 
 TestDocument::TestDocument(std::string_view css, FeatureFlags flags)
-    : engine_({.parser = Parser(),
-               .feature_flags = flags,
-               .color_scheme = ColorScheme::kLight,
-               .supports_dark_mode = true,
-               .mark_tree =
-                   [this] {
-                     if (root_) root_->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
-                   },
-               .schedule_update = [] {}},
-              *this) {
-  root_ = base::MakeRefCounted<ShadowNode>(engine_, AtomString::FromUtf8("page"));
-  root_->ConnectToShadowTree();
-  if (!css.empty()) engine_.AddStylesheetFromString(0, String::FromUtf8(css));
+    : tree_(base::MakeRefCounted<ShadowTree>(
+          ShadowTree::Host{.parser = Parser(),
+                           .scheduler = std::make_shared<IdleScheduler>(),
+                           .feature_flags = flags,
+                           .supports_dark_mode = true},
+          *this)) {
+  ShadowNode& page = Create("page");
+  root_ = &Add(page, "document");
+  tree_->SetRoot(base::RefPtr(&page), nullptr, false);
+  tree_->SetViewport({400, 800}, {});
+  if (!css.empty()) engine().AddStylesheetFromString(0, String::FromUtf8(css));
+  tree_->StartRender(nullptr);
 }
 
 ShadowNode& TestDocument::Create(std::string_view description) {
+  const auto create = [this](ShadowNodeType type, std::string_view tag_name) -> ShadowNode& {
+    return *nodes_.emplace_back(
+        base::MakeRefCounted<ShadowNode>(*tree_, type, AtomString::FromUtf8(tag_name)));
+  };
   if (description.starts_with('"')) {
-    return *nodes_.emplace_back(base::MakeRefCounted<ShadowNode>(engine_, AtomString(), true));
+    ShadowNode& text = create(ShadowNodeType::kText, "");
+    text.SetFlag(ShadowNodeFlags::kRawText);
+    return text;
   }
   static const std::regex kForm(R"((\w+)(?:#(\w+))?((?:\.\w+)*)(?: \{(.*)\})?)");
   std::cmatch match;
   if (!std::regex_match(description.begin(), description.end(), match, kForm)) abort();
-  ShadowNode& node = *nodes_.emplace_back(
-      base::MakeRefCounted<ShadowNode>(engine_, AtomString::FromUtf8(match[1].str())));
-  node.SetId(AtomString::FromUtf8(match[2].str()));
-  node.SetClasses(Classes(match[3].str(), '.'));
+  ShadowNode& node = create(ShadowNodeType::kView, match[1].str());
+  SetId(node, match[2].str());
+  std::string classes = match[3].str();
+  std::ranges::replace(classes, '.', ' ');
+  SetClass(node, classes);
   if (match[4].matched) SetStyle(node, match[4].str());
   return node;
 }
@@ -87,41 +93,36 @@ ShadowNode* TestDocument::NextInOrder(const ShadowNode& node) {
 void TestDocument::Remove(ShadowNode& node) { node.parent()->RemoveChild(node); }
 
 void TestDocument::Move(ShadowNode& node, ShadowNode& parent, ShadowNode* before) {
-  if (before == &node) return;
-  node.parent()->RemoveChild(node);
   parent.InsertBefore(node, before);
 }
 
 void TestDocument::CopyFrom(const TestDocument& other) {
-  std::unordered_map<const ShadowNode*, ShadowNode*> copies{{other.root_.get(), root_.get()}};
+  std::unordered_map<const ShadowNode*, ShadowNode*> copies{{other.root_, root_}};
   for (const ShadowNode* node = NextInOrder(*other.root_); node; node = NextInOrder(*node)) {
     ShadowNode& copy = *nodes_.emplace_back(
-        base::MakeRefCounted<ShadowNode>(engine_, node->tag_name(), node->IsSkippedBySelectors()));
+        base::MakeRefCounted<ShadowNode>(*tree_, node->type(), node->tag_name()));
     copies[node] = &copy;
+    if (node->IsSkippedBySelectors()) copy.SetFlag(ShadowNodeFlags::kRawText);
     copy.SetId(node->id());
     copy.SetClasses(node->classes());
     copy.SetInlineStyle(base::RefPtr(node->inline_style()));
-    copies[node->parent()]->InsertBefore(copy, nullptr);
+    copies[node->parent()]->AppendChild(copy);
   }
 }
+
 void TestDocument::SetClass(ShadowNode& node, std::string_view classes) {
-  node.SetClasses(Classes(classes, ' '));
+  node.SetClass(String::FromUtf8(classes));
 }
 void TestDocument::SetId(ShadowNode& node, std::string_view id) {
   node.SetId(AtomString::FromUtf8(id));
 }
 void TestDocument::SetStyle(ShadowNode& node, std::string_view text) {
-  node.SetInlineStyle(engine_.ParseInlineStyle(String::FromUtf8(text)));
+  node.SetInlineStyle(String::FromUtf8(text));
 }
 
 void TestDocument::Update() {
   changes.clear();
-  engine_.ApplyStylesheets();
-  engine_.InvalidateStyle();
-  css::CSSApplyContext context;
-  context.viewport_width = viewport_width;
-  context.viewport_height = 800;
-  engine_.RecalcStyle(context, nullptr);
+  tree_->RecalcStyle();
 }
 
 void TestDocument::StyleChanged(ShadowNode& node, const ComputedStyle*, const ComputedStyle&,

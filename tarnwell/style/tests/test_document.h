@@ -8,6 +8,7 @@
 
 #include "tarnwell/css/css_parser.h"
 #include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/style/style_engine.h"
 #include "tarnwell/style/style_sink.h"
 
@@ -19,8 +20,10 @@ class TestDocument : public StyleSink {
  public:
   explicit TestDocument(std::string_view css = "", FeatureFlags flags = {});
 
+  ShadowTree& tree() { return *tree_; }
+  StyleEngine& engine() { return tree_->style_engine(); }
+  // An element without any style of its own, in the page's root.
   ShadowNode& root() { return *root_; }
-  StyleEngine& engine() { return engine_; }
 
   // One line for each node, indented by its depth, below `parent`. Returns the first one.
   ShadowNode& Build(ShadowNode& parent, const std::vector<std::string>& lines);
@@ -41,7 +44,6 @@ class TestDocument : public StyleSink {
   void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
                     const ComputedStyle& new_style, const PropertySet& changed) override;
 
-  float viewport_width = 400;
   bool keep_changes = false;
   struct Change {
     ShadowNode* node;
@@ -52,9 +54,9 @@ class TestDocument : public StyleSink {
  private:
   ShadowNode& Create(std::string_view description);
 
-  StyleEngine engine_;
-  std::deque<base::RefPtr<ShadowNode>> nodes_;
-  base::RefPtr<ShadowNode> root_;
+  base::RefPtr<ShadowTree> tree_;
+  std::deque<base::RefPtr<ShadowNode>> nodes_;  // Removed ones may be inserted again.
+  ShadowNode* root_;
 };
 
 }  // namespace tarnwell

@@ -1,0 +1,140 @@
+#include "tarnwell/shadow/shadow_tree.h"
+
+#include <utility>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/css/css_apply_context.h"
+#include "tarnwell/shadow/shadow_node.h"
+
+namespace tarnwell {
+
+ShadowTree::ShadowTree(Host host, StyleSink& sink)
+    : context_(std::make_shared<ShadowContext>(this)),
+      host_(std::move(host)),
+      sink_(sink),
+      style_engine_(HostOfStyleEngine(), sink) {
+  if (!host_.parser) {
+    TARNWELL_LOG(kError) << "creating ShadowTree, but runtime is unavailable";
+  }
+  host_.scheduler->SetSchedulerClient(weak_factory_.GetWeakPtr(this));
+}
+
+StyleEngine::Host ShadowTree::HostOfStyleEngine() {
+  return {.parser = host_.parser,
+          .feature_flags = host_.feature_flags,
+          .color_scheme = host_.color_scheme,
+          .supports_dark_mode = host_.supports_dark_mode,
+          .mark_tree = [this] { MarkNeedsRecalcStyle(); },
+          .schedule_update =
+              [this] {
+                needs_update_ = true;
+                host_.scheduler->ScheduleUpdate();
+              }};
+}
+
+ShadowTree::~ShadowTree() {
+  DisconnectTopNode();
+  // Scripts may still hold nodes.
+  context_->tree = nullptr;
+}
+
+// --- Roots ---
+
+ShadowNode* ShadowTree::TopNode() const {
+  return outer_root_ ? outer_root_.get() : root_container_.get();
+}
+
+void ShadowTree::DisconnectTopNode() {
+  // Scripts may have moved it into another page.
+  ShadowNode* top = TopNode();
+  if (top && top->IsConnectedTo(*this)) top->DisconnectFromShadowTree();
+}
+
+void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
+                         bool pointer_events_none) {
+  DisconnectTopNode();
+  if (root_container_ && root_container_->parent_node()) {
+    root_container_->parent_node()->RemoveChild(*root_container_);
+  }
+  page_root_ = std::move(page_root);
+  outer_root_ = std::move(outer_root);
+
+  root_container_ = base::MakeRefCounted<ShadowNode>(*this, ShadowNodeType::kRoot);
+  if (pointer_events_none) {
+    root_container_->SetInlineStyle(base::String::FromUtf8("pointer-events: none;"));
+  }
+  // In the place of the page, or last.
+  if (outer_root_ && !outer_root_->InsertBefore(*root_container_, page_root_.get())) {
+    outer_root_->AppendChild(*root_container_);
+  }
+  if (page_root_) PutPageIntoContainer();
+
+  if (render_started_) {
+    TopNode()->ConnectToShadowTree();
+    MarkNeedsRecalcStyle();
+  }
+}
+
+void ShadowTree::PutPageIntoContainer() {
+  if (!root_container_->AppendChild(*page_root_)) {
+    TARNWELL_LOG(kError) << "the root node of the page contains its outer root node";
+    return;
+  }
+  if (page_root_->HasFlag(ShadowNodeFlags::kDetached)) {
+    page_root_->ClearFlag(ShadowNodeFlags::kDetached);
+    root_container_->SetFlag(ShadowNodeFlags::kDetached);
+  }
+  const auto full_size =
+      style_engine_.ParseInlineStyle(base::String::FromUtf8("width: 100%;height: 100%;"));
+  page_root_->UpdateInlineStyle(*full_size, true);
+}
+
+void ShadowTree::StartRender(const std::function<void()>& on_started) {
+  if (render_started_) return;
+  if (ShadowNode* top = TopNode()) {
+    top->ConnectToShadowTree();
+  } else {
+    TARNWELL_LOG(kError) << "root node is not attached";
+  }
+  MarkNeedsRecalcStyle();
+  RecalcStyle();
+  render_started_ = true;
+  host_.scheduler->FlushTasks();
+  if (on_started) on_started();
+}
+
+// --- Updates ---
+
+void ShadowTree::SetViewport(Size size, EdgeInsets safe_area) {
+  viewport_size_ = size;
+  safe_area_ = safe_area;
+  MarkNeedsRecalcStyle();
+}
+
+void ShadowTree::MarkNeedsRecalcStyle() {
+  if (ShadowNode* top = TopNode()) top->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
+}
+
+bool ShadowTree::OnScheduled() {
+  if (!render_started_) return false;
+  RecalcStyle();
+  return needs_update_;
+}
+
+void ShadowTree::RecalcStyle() {
+  css::CSSApplyContext context;
+  context.viewport_width = viewport_size_.width;
+  context.viewport_height = viewport_size_.height;
+  context.safe_area_inset_top = safe_area_.top;
+  context.safe_area_inset_right = safe_area_.right;
+  context.safe_area_inset_bottom = safe_area_.bottom;
+  context.safe_area_inset_left = safe_area_.left;
+  context.preload_image = host_.preload_image;
+
+  style_engine_.ApplyStylesheets();
+  style_engine_.InvalidateStyle();
+  needs_update_ = false;  // The next step does all that has been marked by now.
+  style_engine_.RecalcStyle(std::move(context), page_root_.get());
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "tarnwell/base/geometry.h"
+#include "tarnwell/base/ref_counted.h"
+#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/shadow/scheduler.h"
+#include "tarnwell/style/style_engine.h"
+
+namespace tarnwell {
+
+class ShadowNode;
+class ShadowTree;
+class StyleSink;
+
+// What a tree shares with its nodes, which may outlive it.
+struct ShadowContext {
+  ShadowTree* tree;  // Null once it has gone.
+};
+
+// The elements of one page and all that their look depends on. Scripts build nodes for the tree,
+// set the roots, and start rendering; from then on each change leads to an update cycle.
+//
+// Everything happens on the thread of the scripts.
+class ShadowTree final : public SchedulerClient {
+ public:
+  // What the runtime gives.
+  struct Host {
+    std::shared_ptr<css::CSSParser> parser;  // Null if the runtime has gone: nothing gets a style.
+    std::shared_ptr<SchedulerDelegate> scheduler;
+    FeatureFlags feature_flags = {};
+    ColorScheme color_scheme = ColorScheme::kLight;
+    bool supports_dark_mode = false;
+    // Starts loading an image ahead of its first use; may be empty.
+    std::function<void(const std::string& url)> preload_image = nullptr;
+  };
+
+  // The sink has to outlive the tree.
+  ShadowTree(Host host, StyleSink& sink);
+  ~ShadowTree() override;
+
+  // The page's element gets the size of the view. If it stands in an outer one, that one is shown
+  // with it.
+  void SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
+               bool pointer_events_none);
+  ShadowNode* page_root() const { return page_root_.get(); }
+  ShadowNode* outer_root() const { return outer_root_.get(); }
+
+  // Shows the page. The size of its view has to be known by then. `on_started`, if there is one, is
+  // called after the first style pass; a second call of StartRender does nothing.
+  void StartRender(const std::function<void()>& on_started);
+
+  void SetViewport(Size size, EdgeInsets safe_area);
+
+  void MarkNeedsRecalcStyle();
+  // The style part of an update cycle.
+  void RecalcStyle();
+  bool OnScheduled() override;
+
+  std::shared_ptr<const ShadowContext> context() const { return context_; }
+  StyleEngine& style_engine() { return style_engine_; }
+  StyleSink& sink() const { return sink_; }
+
+ private:
+  StyleEngine::Host HostOfStyleEngine();
+  ShadowNode* TopNode() const;
+  void DisconnectTopNode();
+  void PutPageIntoContainer();
+
+  const std::shared_ptr<ShadowContext> context_;
+  const Host host_;
+  StyleSink& sink_;
+  StyleEngine style_engine_;
+
+  base::RefPtr<ShadowNode> page_root_;
+  base::RefPtr<ShadowNode> outer_root_;
+  base::RefPtr<ShadowNode> root_container_;  // Stands between the two and carries the page.
+
+  bool render_started_ = false;
+  bool needs_update_ = false;  // Something was marked after the last style pass had begun.
+  Size viewport_size_;
+  EdgeInsets safe_area_;
+  base::WeakPtrFactory weak_factory_;
+};
+
+}  // namespace tarnwell
