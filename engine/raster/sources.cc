@@ -39,11 +39,24 @@ cairo_extend_t ToExtend(DlTileMode mode) {
 
 struct Stop {
   double place;
-  uint32_t color;
+  Rgba color;
 };
 
+// The colour on the way between two as stylesheets want it: what is more opaque counts for more. So
+// red that fades to transparent stays red, for transparent has no colour of its own.
+Rgba Between(const Rgba& from, const Rgba& to, double part) {
+  const double from_share = from.alpha * (1 - part), to_share = to.alpha * part;
+  const double alpha = from_share + to_share;
+  if (alpha <= 0) {
+    const Rgba& near_by = part < 0.5 ? to : from;
+    return {near_by.red, near_by.green, near_by.blue, 0};
+  }
+  const auto mix = [&](double a, double b) { return (a * from_share + b * to_share) / alpha; };
+  return {mix(from.red, to.red), mix(from.green, to.green), mix(from.blue, to.blue), alpha};
+}
+
 // In rising order from 0 to 1, whatever the caller gave.
-std::vector<Stop> OrderedStops(const ColorStops& given) {
+std::vector<Stop> OrderedStops(const ColorStops& given, double opacity) {
   const std::vector<uint32_t>& colors = given.colors;
   std::vector<Stop> stops;
   if (colors.empty()) return stops;
@@ -54,18 +67,27 @@ std::vector<Stop> OrderedStops(const ColorStops& given) {
     const double place = has_places ? given.places[n] : even;
     // Written so that NaN, too, becomes the place before.
     last = place > last ? std::min(place, 1.0) : last;
-    stops.push_back({last, colors[n]});
+    stops.push_back({last, ToRgba(colors[n], opacity)});
   }
   if (stops.front().place > 0) stops.insert(stops.begin(), {0, stops.front().color});
   if (stops.back().place < 1) stops.push_back({1, stops.back().color});
   return stops;
 }
 
-void AddStops(cairo_pattern_t* pattern, const std::vector<Stop>& stops, double opacity) {
-  for (const Stop& stop : stops) {
-    const Rgba color = ToRgba(stop.color, opacity);
-    cairo_pattern_add_color_stop_rgba(pattern, stop.place, color.red, color.green, color.blue,
-                                      color.alpha);
+void AddStops(cairo_pattern_t* pattern, const std::vector<Stop>& stops) {
+  for (size_t n = 1; n < stops.size(); ++n) {
+    const Stop &from = stops[n - 1], &to = stops[n];
+    // cairo mixes colours without regard to their alpha, which comes to the same while only one of
+    // the two changes. Where both do, short steps hide the difference.
+    const bool both_change =
+        from.color.alpha != to.color.alpha && from.color.alpha > 0 && to.color.alpha > 0;
+    const int steps = both_change ? 16 : 1;
+    for (int step = 0; step <= steps; ++step) {
+      const double part = static_cast<double>(step) / steps;
+      const Rgba color = Between(from.color, to.color, part);
+      cairo_pattern_add_color_stop_rgba(pattern, from.place + (to.place - from.place) * part,
+                                        color.red, color.green, color.blue, color.alpha);
+    }
   }
 }
 
@@ -76,7 +98,7 @@ uint32_t Premultiplied(const Rgba& color) {
 }
 
 // The colours between the stops at equal steps.
-std::vector<uint32_t> ColorTable(const std::vector<Stop>& stops, double opacity) {
+std::vector<uint32_t> ColorTable(const std::vector<Stop>& stops) {
   constexpr int kSteps = 1024;
   std::vector<uint32_t> table;
   size_t next = 1;
@@ -85,10 +107,7 @@ std::vector<uint32_t> ColorTable(const std::vector<Stop>& stops, double opacity)
     while (next + 1 < stops.size() && stops[next].place <= place) ++next;
     const Stop &from = stops[next - 1], &to = stops[next];
     const double part = std::clamp((place - from.place) / (to.place - from.place), 0.0, 1.0);
-    const Rgba a = ToRgba(from.color, opacity), b = ToRgba(to.color, opacity);
-    const auto mix = [part](double x, double y) { return x + (y - x) * part; };
-    table.push_back(Premultiplied(
-        {mix(a.red, b.red), mix(a.green, b.green), mix(a.blue, b.blue), mix(a.alpha, b.alpha)}));
+    table.push_back(Premultiplied(Between(from.color, to.color, part)));
   }
   return table;
 }
@@ -109,7 +128,7 @@ class ShaderSource {
       : opacity_(opacity), to_picture_(to_picture), region_(region) {}
 
   Source operator()(const LinearGradient& gradient) const {
-    const std::vector<Stop> stops = OrderedStops(gradient.stops);
+    const std::vector<Stop> stops = OrderedStops(gradient.stops, opacity_);
     if (stops.empty() || !(gradient.start + gradient.end).IsFinite()) return {};
     if (gradient.start == gradient.end) return Degenerate(gradient.stops);
     return Gradient(cairo_pattern_create_linear(gradient.start.x, gradient.start.y, gradient.end.x,
@@ -118,7 +137,7 @@ class ShaderSource {
   }
 
   Source operator()(const RadialGradient& gradient) const {
-    const std::vector<Stop> stops = OrderedStops(gradient.stops);
+    const std::vector<Stop> stops = OrderedStops(gradient.stops, opacity_);
     const float start_radius = gradient.start_radius, end_radius = gradient.end_radius;
     if (stops.empty() || !(gradient.start + gradient.end).IsFinite() ||
         !std::isfinite(start_radius + end_radius) || start_radius < 0 || end_radius < 0) {
@@ -133,7 +152,7 @@ class ShaderSource {
   }
 
   Source operator()(const SweepGradient& gradient) const {
-    const std::vector<Stop> stops = OrderedStops(gradient.stops);
+    const std::vector<Stop> stops = OrderedStops(gradient.stops, opacity_);
     const double sweep = static_cast<double>(gradient.end_angle) - gradient.start_angle;
     const auto to_gradient = to_picture_.Inverse();
     if (stops.empty() || !to_gradient || !gradient.center.IsFinite() || !std::isfinite(sweep)) {
@@ -142,7 +161,7 @@ class ShaderSource {
     if (!(sweep > 0)) return Degenerate(gradient.stops);
     const auto bitmap = Bitmap::Allocate(region_.Width(), region_.Height());
     if (!bitmap) return {};
-    const std::vector<uint32_t> table = ColorTable(stops, opacity_);
+    const std::vector<uint32_t> table = ColorTable(stops);
     const PlaneMatrix& map = *to_gradient;
     constexpr double kTurn = 2 * std::numbers::pi;
     const double start = std::remainder(gradient.start_angle, kTurn);
@@ -182,7 +201,7 @@ class ShaderSource {
                   DlTileMode tile_mode) const {
     Source source;
     source.pattern.reset(pattern);
-    AddStops(pattern, stops, opacity_);
+    AddStops(pattern, stops);
     cairo_pattern_set_extend(pattern, ToExtend(tile_mode));
     return Placed(std::move(source), to_picture_);
   }

@@ -248,6 +248,20 @@ TEST(Painter, BlendsOnlyWithinTheShape) {
   }
 }
 
+// What is transparent has no colour to give to those beside it.
+TEST(Painter, GradientsFadeWithoutDarkening) {
+  const auto at_middle = [](uint32_t from, uint32_t to) {
+    return Drawn(9, 1,
+                 [&](DisplayListBuilder& builder) {
+                   builder.DrawPaint(Shaded(LinearGradient{{0, 0}, {9, 0}, {{from, to}, {}}}));
+                 })
+        ->At(4, 0);
+  };
+  ExpectColor(at_middle(0x00000000, kRed), 0x80800000);
+  ExpectColor(at_middle(kRed, 0x00000000), 0x80800000);
+  ExpectColor(at_middle(kRed, 0x400000FF), 0xA0800020);
+}
+
 TEST(Painter, GradientsRunBetweenTheirStops) {
   const std::vector<uint32_t> black_white = {kBlack, kWhite};
   struct {
