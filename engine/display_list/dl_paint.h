@@ -60,8 +60,9 @@ enum class DlTileMode : uint8_t {
   kDecal,  // nothing
 };
 
-// Colours at places from 0 to 1 in rising order. Without places they lie at equal distances. Between
-// them the colours are mixed as stylesheets have it: towards a transparent one they only fade.
+// Colours at places from 0 to 1 in rising order. Without places they lie at equal distances.
+// Between them the colours are mixed as stylesheets have it: towards a transparent one they only
+// fade.
 struct ColorStops {
   std::vector<uint32_t> colors;
   std::vector<float> places;
