@@ -7,6 +7,7 @@
 
 #include <boost/asio/awaitable.hpp>
 #include <boost/asio/co_spawn.hpp>
+#include <boost/asio/error.hpp>
 #include <boost/asio/redirect_error.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/this_coro.hpp>
@@ -94,5 +95,12 @@ class Deadline {
   std::shared_ptr<char> armed_ = std::make_shared<char>();
   net::steady_timer timer_;
 };
+
+// For an attempt to connect: nobody listens, or nobody has answered in time. Both are usual, and
+// the next attempt follows, so the log has no line about them.
+inline bool IsNoAnswer(const boost::system::error_code& error) {
+  return error == net::error::connection_refused || error == net::error::timed_out ||
+         error == net::error::operation_aborted;  // by the deadline
+}
 
 }  // namespace relay

@@ -190,7 +190,7 @@ net::awaitable<void> UsbChannel::ConnectToLocalPort() {
         co_await RunSession(session);
       }
     } catch (const boost::system::system_error& error) {
-      if (error.code() != net::error::connection_refused && error.code() != net::error::timed_out) {
+      if (!IsNoAnswer(error.code())) {
         Log("usb failed to connect to " + peer + ": " + error.code().message());
       }
     }

@@ -176,7 +176,7 @@ net::awaitable<void> WebSocketChannel::KeepConnected() {
         to_tool_.Wake();
       });
     } catch (const boost::system::system_error& error) {
-      if (error.code() != net::error::connection_refused && error.code() != net::error::timed_out) {
+      if (!IsNoAnswer(error.code())) {
         Log("websocket failed to connect to " + url_.text + ": " + error.code().message());
       }
     }

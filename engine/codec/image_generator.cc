@@ -6,6 +6,7 @@
 #include "engine/codec/pixels.h"
 
 namespace engine {
+
 std::unique_ptr<ImageGenerator> ImageGenerator::Create(std::shared_ptr<const void> owner,
                                                        std::span<const uint8_t> bytes) {
   const EncodedImage image{std::move(owner), bytes};
