@@ -346,4 +346,16 @@ void StyleEngine::RecalcStyle(css::CSSApplyContext context, const ShadowNode* pa
   if (stands_in_a_frame && context_.root_font_size != old_root_font_size) host_.mark_tree();
 }
 
+base::RefPtr<const ComputedStyle> StyleEngine::ResolvePseudoElement(
+    const ShadowNode& host, css::PseudoElementType pseudo_element, const ComputedStyle* old_style) {
+  const NodeStyle& data = host.style_data;
+  if (!data.matched_rules || data.matched_rules->generation != rules_.generation()) return nullptr;
+  return resolver_.ResolveStyle(context_,
+                                {.defaults = &ComputedStyle::Initial(host_.feature_flags),
+                                 .parent = data.computed.get(),
+                                 .rules = data.matched_rules.get(),
+                                 .pseudo_element = pseudo_element},
+                                old_style);
+}
+
 }  // namespace tarnwell

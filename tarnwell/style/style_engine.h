@@ -95,6 +95,12 @@ class StyleEngine {
   // `context` has the viewport and the preloading of images; the engine fills in the rest.
   void RecalcStyle(css::CSSApplyContext context, const ShadowNode* page_root);
 
+  // The style of a pseudo-element that the notes of the host's style name. There is something to
+  // show if it has content. Null if the rules have changed since the host got its own style.
+  base::RefPtr<const ComputedStyle> ResolvePseudoElement(const ShadowNode& host,
+                                                         css::PseudoElementType pseudo_element,
+                                                         const ComputedStyle* old_style);
+
   // What rem means.
   float root_font_size() const { return context_.root_font_size; }
 

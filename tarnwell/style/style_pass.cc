@@ -31,9 +31,9 @@ StylePass::StylePass(StyleResolver& resolver, const RuleSetGroup& rules,
       context_(context),
       page_root_(page_root),
       sink_(sink),
-      root_font_size_(context.root_font_size) {
-  resolver_.StartPass();
-}
+      root_font_size_(context.root_font_size) {}
+
+StylePass::~StylePass() { resolver_.EndPass(); }
 
 void StylePass::RecalcStyle(ShadowNode& start) {
   // In the order of the document, without recursion, for a tree may be of any depth.

@@ -28,6 +28,9 @@ class StylePass {
   // `page_root` may be null. The context's font sizes are the pass's to set.
   StylePass(StyleResolver& resolver, const RuleSetGroup& rules, css::CSSApplyContext& context,
             const ShadowNode* page_root, StyleSink& sink);
+  ~StylePass();
+  StylePass(const StylePass&) = delete;
+  StylePass& operator=(const StylePass&) = delete;
 
   // The node, and of its subtree what is concerned. Parents have to come before their children.
   void RecalcStyle(ShadowNode& start);

@@ -31,7 +31,7 @@ base::RefPtr<const ComputedStyle> Compared(base::RefPtr<ComputedStyle> style,
 
 }  // namespace
 
-void StyleResolver::StartPass() {
+void StyleResolver::EndPass() {
   matcher_.ForgetPositions();
   sharing_cache_.Clear();
 }

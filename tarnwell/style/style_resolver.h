@@ -39,9 +39,9 @@ class StyleResolver {
   StyleResolver(const RuleSetGroup& rules, const SelectorFilter& filter)
       : rules_(rules), filter_(filter) {}
 
-  // Forgets what it remembers from one node to the next. Call it when the tree has changed or the
-  // lengths refer to other sizes.
-  void StartPass();
+  // Forgets what it has remembered from one node to the next, for the tree and what lengths refer
+  // to may change now.
+  void EndPass();
   void ClearStyleSharingCache() { sharing_cache_.Clear(); }
 
   base::RefPtr<const MatchedRules> CollectAndSortRules(const ShadowNode& node);

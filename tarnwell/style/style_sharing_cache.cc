@@ -24,6 +24,7 @@ base::RefPtr<const ComputedStyle> StyleSharingCache::Find(const Sources& sources
 
 void StyleSharingCache::Add(const Sources& sources, base::RefPtr<const ComputedStyle> style) {
   using StyleRef = base::RefPtr<const ComputedStyle>;
+  is_empty_ = false;
   auto& [newer, older] = slots_[SlotOf(sources)];
   older = std::move(newer);
   newer = {.sources = sources,
@@ -31,6 +32,12 @@ void StyleSharingCache::Add(const Sources& sources, base::RefPtr<const ComputedS
            .source_styles = {StyleRef(sources.defaults), StyleRef(sources.parent),
                              StyleRef(sources.old_style)},
            .source_rules = base::RefPtr<const MatchedRules>(sources.rules)};
+}
+
+void StyleSharingCache::Clear() {
+  // Most passes style a node or two and share nothing.
+  if (std::exchange(is_empty_, true)) return;
+  slots_ = {};
 }
 
 }  // namespace tarnwell

@@ -26,7 +26,7 @@ class StyleSharingCache {
   // Null if there is none.
   base::RefPtr<const ComputedStyle> Find(const Sources& sources) const;
   void Add(const Sources& sources, base::RefPtr<const ComputedStyle> style);
-  void Clear() { slots_ = {}; }
+  void Clear();
 
  private:
   struct Entry {
@@ -42,6 +42,7 @@ class StyleSharingCache {
 
   static constexpr size_t kSlots = 64;
   std::array<Slot, kSlots> slots_;
+  bool is_empty_ = true;
 };
 
 }  // namespace tarnwell

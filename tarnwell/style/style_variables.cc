@@ -16,15 +16,4 @@ const base::AtomString* StyleVariables::Find(const base::AtomString& name) const
   return nullptr;
 }
 
-bool StyleVariables::operator==(const StyleVariables& other) const {
-  const StyleVariables* a = this;
-  const StyleVariables* b = &other;
-  while (a != b) {
-    if (!a || !b || a->own_ != b->own_) return false;
-    a = a->parent_.get();
-    b = b->parent_.get();
-  }
-  return true;
-}
-
 }  // namespace tarnwell

@@ -25,8 +25,11 @@ class StyleVariables : public base::RefCountedThreadSafe<StyleVariables> {
   // Null if it isn't defined or not valid.
   const base::AtomString* Find(const base::AtomString& name) const;
 
-  // By what is declared on each level.
-  bool operator==(const StyleVariables& other) const;
+  // By what the element declares and by the object of its parent, which stays the same as long as
+  // its content does: whole chains would take too long in deep trees.
+  bool operator==(const StyleVariables& other) const {
+    return this == &other || (parent_ == other.parent_ && own_ == other.own_);
+  }
 
  private:
   mutable base::RefPtr<const StyleVariables> parent_;

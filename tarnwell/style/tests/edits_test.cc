@@ -120,14 +120,15 @@ void ExpectStylesOfNewDocument(MirroredDocument& edited, const BrowserCase& base
   fresh.CopyFrom(edited);
   fresh.Update();
 
+  constexpr PropertySet kCustom{CSSPropertyID::kVariable};  // Seen in the values made with them.
   const ShadowNode* fresh_node = &fresh.root();
   for (const ShadowNode* node = &edited.root(); node; node = TestDocument::NextInOrder(*node)) {
     const ComputedStyle& style = *node->style_data.computed;
     const ComputedStyle& fresh_style = *fresh_node->style_data.computed;
-    ASSERT_EQ(style.Differences(fresh_style), PropertySet());
+    ASSERT_EQ(style.Differences(fresh_style).Without(kCustom), PropertySet());
     ASSERT_EQ(style.declared(), fresh_style.declared());
-    const PropertySet untold = edited.MirrorOf(*node).Differences(style).Without(
-        kUnmarkedProperties | PropertySet{CSSPropertyID::kVariable});
+    const PropertySet untold =
+        edited.MirrorOf(*node).Differences(style).Without(kUnmarkedProperties | kCustom);
     ASSERT_EQ(untold, PropertySet());
     fresh_node = TestDocument::NextInOrder(*fresh_node);
   }

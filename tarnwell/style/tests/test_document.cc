@@ -54,7 +54,7 @@ ShadowNode& TestDocument::Create(std::string_view description) {
     text.SetFlag(ShadowNodeFlags::kRawText);
     return text;
   }
-  static const std::regex kForm(R"((\w+)(?:#(\w+))?((?:\.\w+)*)(?: \{(.*)\})?)");
+  static const std::regex kForm(R"(([^ #.]+)(?:#([^ .]+))?((?:\.[^ .]+)*)(?: \{(.*)\})?)");
   std::cmatch match;
   if (!std::regex_match(description.begin(), description.end(), match, kForm)) abort();
   ShadowNode& node = create(ShadowNodeType::kView, match[1].str());
@@ -74,13 +74,15 @@ ShadowNode& TestDocument::Add(ShadowNode& parent, std::string_view description,
 }
 
 ShadowNode& TestDocument::Build(ShadowNode& parent, const std::vector<std::string>& lines) {
+  ShadowNode* first = nullptr;
   std::vector<ShadowNode*> path{&parent};
   for (std::string_view line : lines) {
     const size_t depth = line.find_first_not_of(' ');
     path.resize(depth + 1);
     path.push_back(&Add(*path.back(), line.substr(depth)));
+    if (!first) first = path.back();
   }
-  return *path[1];
+  return *first;
 }
 
 ShadowNode* TestDocument::NextInOrder(const ShadowNode& node) {
@@ -127,7 +129,7 @@ void TestDocument::Update() {
 
 void TestDocument::StyleChanged(ShadowNode& node, const ComputedStyle*, const ComputedStyle&,
                                 const PropertySet& changed) {
-  if (keep_changes) changes.push_back({&node, changed});
+  changes.push_back({&node, changed});
 }
 
 }  // namespace tarnwell

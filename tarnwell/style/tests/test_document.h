@@ -44,12 +44,12 @@ class TestDocument : public StyleSink {
   void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
                     const ComputedStyle& new_style, const PropertySet& changed) override;
 
-  bool keep_changes = false;
+  // What was heard during the last update.
   struct Change {
-    ShadowNode* node;
+    const ShadowNode* node;
     PropertySet properties;
   };
-  std::vector<Change> changes;  // Of the last update.
+  std::vector<Change> changes;
 
  private:
   ShadowNode& Create(std::string_view description);
