@@ -1,10 +1,16 @@
 #include "tarnwell/style/rule_set.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace tarnwell {
 
 namespace {
+
+uint64_t NextGeneration() {
+  static std::atomic<uint64_t> last{0};
+  return ++last;
+}
 
 uint32_t HighestSpecificity(const std::vector<Selector>& selectors) {
   uint32_t highest = 0;
@@ -41,7 +47,7 @@ uint32_t Specificity(const Selector& selector) {
 
 void RuleSetGroup::AddRulesFromSheet(uint32_t scope, const CSSStyleSheet& sheet,
                                      ColorScheme scheme) {
-  ++generation_;
+  generation_ = NextGeneration();
   highest_scope_ = std::max(highest_scope_, scope);
   RuleSet& rule_set = rule_sets_[scope];
   for (const base::RefPtr<const CSSRule>& rule : sheet.rules) {
@@ -102,7 +108,7 @@ std::vector<const RuleData*>* RuleSetGroup::BucketFor(const Selector::CompoundSe
 }
 
 void RuleSetGroup::Clear() {
-  ++generation_;
+  generation_ = NextGeneration();
   rule_sets_.clear();
   shared_tag_rules_.clear();
   rules_.clear();

@@ -62,7 +62,7 @@ class RuleSetGroup {
   bool share_tag_rules() const { return share_tag_rules_; }
   uint32_t highest_scope() const { return highest_scope_; }
   const RuleFeatures& features() const { return features_; }
-  // Another one after each change.
+  // Another one after each change, and never that of another page.
   uint64_t generation() const { return generation_; }
 
  private:
@@ -78,7 +78,7 @@ class RuleSetGroup {
   RuleSet::Buckets shared_tag_rules_;
   uint32_t highest_scope_ = 0;
   uint32_t next_position_ = 0;
-  uint64_t generation_ = 1;
+  uint64_t generation_ = 0;
   RuleFeatures features_;
 };
 

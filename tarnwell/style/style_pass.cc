@@ -31,6 +31,7 @@ StylePass::StylePass(StyleResolver& resolver, const RuleSetGroup& rules,
       context_(context),
       page_root_(page_root),
       sink_(sink),
+      preload_image_(std::exchange(context.preload_image, nullptr)),
       root_font_size_(context.root_font_size) {}
 
 StylePass::~StylePass() { resolver_.EndPass(); }
@@ -65,6 +66,7 @@ StyleRecalcChange StylePass::RecalcOwnStyle(ShadowNode& node, StyleRecalcChange 
   const bool is_new = style != old_style;
   PropertySet changed = is_new ? style->changed() : PropertySet();
   changed.Remove(CSSPropertyID::kVariable);  // Only matters through the values made with it.
+  PreloadImages(*style, changed);
   if (!changed.IsEmpty() || IsInMotion(old_style.get()) || IsInMotion(style.get())) {
     sink_.StyleChanged(node, old_style.get(), *style, changed);
   }
@@ -116,6 +118,18 @@ bool StylePass::UpdateRootFontSizeIfChanged(const ComputedStyle& style) {
   root_font_size_ = font_size;
   resolver_.ClearStyleSharingCache();
   return true;
+}
+
+void StylePass::PreloadImages(const ComputedStyle& style, const PropertySet& changed) const {
+  if (!preload_image_) return;
+  for (const auto& [property, images] :
+       {std::pair(CSSPropertyID::kBackgroundImage, &style.background().image),
+        std::pair(CSSPropertyID::kMaskImage, &style.mask().image)}) {
+    if (!changed.Has(property)) continue;
+    for (const BackgroundImageDatum* image : {&images->first, &images->second}) {
+      if (auto* url = std::get_if<std::string>(image)) preload_image_(*url);
+    }
+  }
 }
 
 }  // namespace tarnwell

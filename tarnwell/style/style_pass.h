@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <string>
 
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/css_apply_context.h"
@@ -8,6 +10,7 @@
 namespace tarnwell {
 
 class ComputedStyle;
+class PropertySet;
 class RuleSetGroup;
 class ShadowNode;
 class StyleResolver;
@@ -41,11 +44,15 @@ class StylePass {
   // Sets what rem means. Whether that is something new.
   bool UpdateRootFontSizeIfChanged(const ComputedStyle& style);
 
+  void PreloadImages(const ComputedStyle& style, const PropertySet& changed) const;
+
   StyleResolver& resolver_;
   const RuleSetGroup& rules_;
   css::CSSApplyContext& context_;
   const ShadowNode* const page_root_;
   StyleSink& sink_;
+  // Taken out of the context, which would have it called whenever a declaration is applied again.
+  const std::function<void(const std::string& url)> preload_image_;
   float root_font_size_;
 };
 

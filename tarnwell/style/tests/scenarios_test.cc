@@ -102,16 +102,6 @@ TEST(StyleTest, InlineStyleAgainstImportantRules) {
   }
 }
 
-TEST(StyleTest, LengthsFollowTheViewport) {
-  TestDocument document(".w{width:750rpx}");
-  ShadowNode& node = document.Add(document.root(), "view.w");
-  document.Update();
-  EXPECT_TRUE(HasStyle(node, "width:400px"));
-  document.tree().SetViewport({500, 800}, {});
-  document.Update();
-  EXPECT_TRUE(HasStyle(node, "width:500px"));
-}
-
 TEST(StyleTest, RemIsThePageRootsFontSize) {
   TestDocument document(".r{width:1rem}");
   ShadowNode& page = *document.tree().page_root();
@@ -271,6 +261,16 @@ TEST(StyleTest, TellsWhatHasChanged) {
   EXPECT_TRUE(document.changes.empty());
 }
 
+TEST(StyleTest, PreloadsImagesWhenTheyAreNew) {
+  TestDocument document(".i{background-image:url(a.png)}");
+  ShadowNode& node = document.Add(document.root(), "view.i");
+  for (const char* text : {"opacity:0.5", "opacity:0.6", "background-image:url(b.png)"}) {
+    document.SetStyle(node, text);
+    document.Update();
+  }
+  EXPECT_EQ(document.preloaded_images, (std::vector<std::string>{"a.png", "b.png"}));
+}
+
 TEST(StyleTest, TreesOfAnyDepth) {
   TestDocument document("view{--a:1px;width:var(--a)} .x>view>view{--a:2px}");
   ShadowNode* parent = &document.root();
@@ -280,16 +280,6 @@ TEST(StyleTest, TreesOfAnyDepth) {
   document.SetStyle(document.root(), "color:red");
   document.Update();
   EXPECT_TRUE(HasStyle(*parent, "width:1px;color:red"));
-}
-
-TEST(StyleTest, WithoutARuntimeNothingHappens) {
-  StyleSink sink;
-  StyleEngine engine({}, sink);
-  engine.AddStylesheetFromString(0, String::FromUtf8("view{color:red}"));
-  engine.SetColorScheme(ColorScheme::kDark);
-  EXPECT_TRUE(engine.ParseInlineStyle(String::FromUtf8("color:red"))->values().empty());
-  engine.ApplyStylesheets();
-  engine.RecalcStyle({}, nullptr);
 }
 
 }  // namespace

@@ -31,10 +31,12 @@ class IdleScheduler : public SchedulerDelegate {
 
 TestDocument::TestDocument(std::string_view css, FeatureFlags flags)
     : tree_(base::MakeRefCounted<ShadowTree>(
-          ShadowTree::Host{.parser = Parser(),
-                           .scheduler = std::make_shared<IdleScheduler>(),
-                           .feature_flags = flags,
-                           .supports_dark_mode = true},
+          ShadowTree::Host{
+              .parser = Parser(),
+              .scheduler = std::make_shared<IdleScheduler>(),
+              .feature_flags = flags,
+              .supports_dark_mode = true,
+              .preload_image = [this](const std::string& url) { preloaded_images.push_back(url); }},
           *this)) {
   ShadowNode& page = Create("page");
   root_ = &Add(page, "document");

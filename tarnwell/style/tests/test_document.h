@@ -50,6 +50,7 @@ class TestDocument : public StyleSink {
     PropertySet properties;
   };
   std::vector<Change> changes;
+  std::vector<std::string> preloaded_images;  // Since the beginning.
 
  private:
   ShadowNode& Create(std::string_view description);
