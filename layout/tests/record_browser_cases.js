@@ -6,27 +6,16 @@
 //
 // Needs a Chromium; the environment variable CHROMIUM names another program than `chromium`.
 'use strict';
-const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
-const os = require('node:os');
 const path = require('node:path');
+const { randomChoices, runInBrowser } = require('../../scripts/browser_cases.js');
 
 const [file = path.join(__dirname, 'browser_cases.txt'), count = '300', seed = '1'] =
   process.argv.slice(2);
 
 // --- Random trees ---
 
-let state = Number(seed) >>> 0;
-function random() {  // mulberry32: the same trees from the same seed
-  state = (state + 0x6d2b79f5) >>> 0;
-  let t = state;
-  t = Math.imul(t ^ (t >>> 15), t | 1);
-  t ^= t + Math.imul(t ^ (t >>> 7), t | 61);
-  return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
-}
-const below = (n) => Math.floor(random() * n);
-const chance = (probability) => random() < probability;
-const pick = (...choices) => choices[below(choices.length)];
+const { below, chance, pick } = randomChoices(seed);
 
 const SIDES = ['l', 'r', 't', 'b'];
 const ALIGN = ['stretch', 'flex-start', 'flex-end', 'center'];
@@ -192,18 +181,7 @@ function page(trees) {
 }
 
 function askBrowser(trees) {
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'browser-cases-'));
-  try {
-    fs.writeFileSync(path.join(folder, 'page.html'), page(trees));
-    const dom = execFileSync(process.env.CHROMIUM || 'chromium', [
-      '--headless', '--no-sandbox', '--disable-gpu', '--disable-quic', '--no-first-run',
-      '--disable-background-networking', '--disable-component-update', '--disable-sync',
-      `--user-data-dir=${folder}/profile`, '--dump-dom', `file://${folder}/page.html`,
-    ], { encoding: 'utf8', maxBuffer: 1 << 28, stdio: ['ignore', 'pipe', 'ignore'] });
-    return dom.match(/<pre>([^]*)<\/pre>/)[1].split('\n');
-  } finally {
-    fs.rmSync(folder, { recursive: true, force: true });
-  }
+  return runInBrowser(page(trees)).match(/<pre>([^]*)<\/pre>/)[1].split('\n');
 }
 
 // A host is asked for whole sizes, so trees that squeeze its boxes to fractions don't compare.

@@ -6,25 +6,14 @@
 //
 // Needs a Chromium; the environment variable CHROMIUM names another program than `chromium`.
 'use strict';
-const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
-const os = require('node:os');
 const path = require('node:path');
+const { randomChoices, runInBrowser } = require('../../../scripts/browser_cases.js');
 
 const [file = path.join(__dirname, 'browser_cases.txt'), count = '120', seed = '1'] =
   process.argv.slice(2);
 
-let state = Number(seed) >>> 0;
-function random() {  // mulberry32: the same cases from the same seed
-  state = (state + 0x6d2b79f5) >>> 0;
-  let t = state;
-  t = Math.imul(t ^ (t >>> 15), t | 1);
-  t ^= t + Math.imul(t ^ (t >>> 7), t | 61);
-  return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
-}
-const below = (n) => Math.floor(random() * n);
-const chance = (probability) => random() < probability;
-const pick = (...choices) => choices[below(choices.length)];
+const { below, chance, pick } = randomChoices(seed);
 const some = (most, make) => Array.from({ length: 1 + below(most) }, make);
 
 // --- Declarations ---
@@ -186,20 +175,9 @@ function computeAll(cases, properties, inherited) {
 }
 
 function askBrowser(cases) {
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'browser-cases-'));
-  try {
-    const input = [cases, Object.keys(PROPERTIES), [...INHERITED]].map((value) => JSON.stringify(value));
-    fs.writeFileSync(path.join(folder, 'page.html'),
-      `<!doctype html><body><script>(${computeAll})(${input.join(',')})</script>`);
-    const dom = execFileSync(process.env.CHROMIUM || 'chromium', [
-      '--headless', '--no-sandbox', '--disable-gpu', '--disable-quic', '--no-first-run',
-      '--disable-background-networking', '--disable-component-update', '--disable-sync',
-      `--user-data-dir=${folder}/profile`, '--dump-dom', `file://${folder}/page.html`,
-    ], { encoding: 'utf8', maxBuffer: 1 << 28, stdio: ['ignore', 'pipe', 'ignore'] });
-    return JSON.parse(dom.match(/\[[^]*\]/)[0]);
-  } finally {
-    fs.rmSync(folder, { recursive: true, force: true });
-  }
+  const input = [cases, Object.keys(PROPERTIES), [...INHERITED]].map((value) => JSON.stringify(value));
+  const dom = runInBrowser(`<!doctype html><body><script>(${computeAll})(${input.join(',')})</script>`);
+  return JSON.parse(dom.match(/\[[^]*\]/)[0]);
 }
 
 const cases = Array.from({ length: Number(count) }, () =>
