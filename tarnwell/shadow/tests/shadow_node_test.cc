@@ -87,6 +87,24 @@ TEST(ShadowNodeTest, UpdatesOfTheInlineStyleAddUp) {
   EXPECT_EQ(WidthOf(node), 3);
 }
 
+TEST(ShadowNodeTest, ElementsBringTheirOwnDefaults) {
+  TestDocument document(".a{width:5px}");
+  document.keep_changes = true;
+  ShadowNode& node = document.Add(document.root(), "input");
+  const auto defaults = ComputedStyle::Initial({}).Clone();
+  defaults->SetWidth(Length::Fixed(9));
+  node.style_data.defaults = defaults;
+  document.Update();
+  ASSERT_EQ(document.changes.size(), 1u);
+  EXPECT_EQ(document.changes[0].properties, PropertySet{CSSPropertyID::kWidth});
+  document.SetClass(node, "a");
+  document.Update();
+  EXPECT_EQ(WidthOf(node), 5);
+  document.SetClass(node, "");
+  document.Update();
+  EXPECT_EQ(WidthOf(node), 9);
+}
+
 TEST(ShadowNodeTest, KnowsThatItStandsInAListItem) {
   TestDocument document;
   ShadowNode& item = document.Add(document.root(), "view");
