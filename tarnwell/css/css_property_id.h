@@ -47,7 +47,6 @@ class PropertySet {
   constexpr bool Has(CSSPropertyID id) const { return words_[Word(id)] & Bit(id); }
   constexpr bool HasAny(const PropertySet& other) const { return !(*this & other).IsEmpty(); }
   constexpr bool IsEmpty() const { return !(words_[0] | words_[1]); }
-  constexpr size_t Size() const { return std::popcount(words_[0]) + std::popcount(words_[1]); }
 
   constexpr PropertySet& operator|=(const PropertySet& other) {
     words_[0] |= other.words_[0];

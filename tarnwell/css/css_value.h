@@ -170,7 +170,7 @@ struct CSSVariableText {
 };
 
 struct CSSNumericLiteral {
-  enum class Unit : uint8_t { kNumber = 1, kMilliseconds = 3, kSeconds = 4 };
+  enum class Unit : uint8_t { kNumber = 1 };
   double value;
   Unit unit;
   bool operator==(const CSSNumericLiteral&) const = default;
