@@ -123,7 +123,7 @@ bool SelectorMatcher::MatchesPseudoClass(const ShadowNode& node,
     case PseudoClass::kLastChild:
       return !NextElement(node);
     case PseudoClass::kNot:
-      return !MatchesAnyInSelectorList(node, part.selector_list, scope);
+      return !IsExcluded(node, part, scope);
     case PseudoClass::kNthChild:
     case PseudoClass::kNthOfType: {
       if (!part.nth) return false;
@@ -132,6 +132,21 @@ bool SelectorMatcher::MatchesPseudoClass(const ShadowNode& node,
     }
   }
   return true;
+}
+
+bool SelectorMatcher::IsExcluded(const ShadowNode& node, const Selector::ComplexSelector& part,
+                                 Scope scope) {
+  const Exclusion exclusion{&node, &part, scope};
+  const bool is_nested = exclusion_depth_ > 0;
+  if (is_nested) {
+    auto known = exclusions_.find(exclusion);
+    if (known != exclusions_.end()) return known->second;
+  }
+  ++exclusion_depth_;
+  const bool is_excluded = MatchesAnyInSelectorList(node, part.selector_list, scope);
+  --exclusion_depth_;
+  if (is_nested) exclusions_.emplace(exclusion, is_excluded);
+  return is_excluded;
 }
 
 int32_t SelectorMatcher::Position(const ShadowNode& node, const Selector::ComplexSelector& part,

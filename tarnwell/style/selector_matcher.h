@@ -30,7 +30,10 @@ class SelectorMatcher {
   bool MatchesAnyInSelectorList(const ShadowNode& node, std::span<const Selector> selectors,
                                 Scope scope);
 
-  void ForgetPositions() { positions_.clear(); }
+  void Forget() {
+    positions_.clear();
+    exclusions_.clear();
+  }
 
  private:
   // A failure tells which other candidates needn't be tried, so that the steps grow with the size
@@ -50,7 +53,7 @@ class SelectorMatcher {
   bool MatchesCompound(const ShadowNode& node, const Selector::ComplexSelector& part, Scope scope);
   bool MatchesPseudoClass(const ShadowNode& node, const Selector::ComplexSelector& part,
                           Scope scope);
-  bool MatchesPosition(const ShadowNode& node, const Selector::ComplexSelector& part, Scope scope);
+  bool IsExcluded(const ShadowNode& node, const Selector::ComplexSelector& part, Scope scope);
   // From 1; 0 for a node that isn't counted.
   int32_t Position(const ShadowNode& node, const Selector::ComplexSelector& part, Scope scope);
 
@@ -74,6 +77,24 @@ class SelectorMatcher {
                           Scope scope);
 
   std::unordered_map<Count, Positions, HashOfCount> positions_;
+
+  // What a :not() within another one says of a node. Each level would ask it again for every
+  // ancestor.
+  struct Exclusion {
+    const ShadowNode* node;
+    const Selector::ComplexSelector* part;
+    Scope scope;
+
+    bool operator==(const Exclusion&) const = default;
+  };
+  struct HashOfExclusion {
+    size_t operator()(const Exclusion& exclusion) const {
+      return std::hash<const void*>()(exclusion.node) * 31 +
+             std::hash<const void*>()(exclusion.part);
+    }
+  };
+  std::unordered_map<Exclusion, bool, HashOfExclusion> exclusions_;
+  int exclusion_depth_ = 0;
 };
 
 }  // namespace tarnwell

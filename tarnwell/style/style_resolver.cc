@@ -32,7 +32,7 @@ base::RefPtr<const ComputedStyle> Compared(base::RefPtr<ComputedStyle> style,
 }  // namespace
 
 void StyleResolver::EndPass() {
-  matcher_.ForgetPositions();
+  matcher_.Forget();
   sharing_cache_.Clear();
 }
 

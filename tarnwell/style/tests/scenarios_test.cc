@@ -271,6 +271,18 @@ TEST(StyleTest, PreloadsImagesWhenTheyAreNew) {
   EXPECT_EQ(document.preloaded_images, (std::vector<std::string>{"a.png", "b.png"}));
 }
 
+// Each level asks about all ancestors, whose answers depend on theirs.
+TEST(StyleTest, NestedExclusionsEnd) {
+  std::string selector = ".q";
+  for (int level = 0; level < 20; ++level) selector = ":not(" + selector + ") .a";
+  TestDocument document(selector + "{color:red}");
+  document.Add(document.root(), "view.q");
+  ShadowNode* node = &document.root();
+  for (int depth = 0; depth < 100; ++depth) node = &document.Add(*node, "view.a");
+  document.Update();
+  EXPECT_TRUE(HasStyle(*node, "color:red"));
+}
+
 TEST(StyleTest, TreesOfAnyDepth) {
   TestDocument document("view{--a:1px;width:var(--a)} .x>view>view{--a:2px}");
   ShadowNode* parent = &document.root();

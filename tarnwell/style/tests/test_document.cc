@@ -1,7 +1,6 @@
 #include "tarnwell/style/tests/test_document.h"
 
 #include <algorithm>
-#include <regex>
 #include <unordered_map>
 
 #include "tarnwell/base/thread.h"
@@ -56,15 +55,19 @@ ShadowNode& TestDocument::Create(std::string_view description) {
     text.SetFlag(ShadowNodeFlags::kRawText);
     return text;
   }
-  static const std::regex kForm(R"(([^ #.]+)(?:#([^ .]+))?((?:\.[^ .]+)*)(?: \{(.*)\})?)");
-  std::cmatch match;
-  if (!std::regex_match(description.begin(), description.end(), match, kForm)) abort();
-  ShadowNode& node = create(ShadowNodeType::kView, match[1].str());
-  SetId(node, match[2].str());
-  std::string classes = match[3].str();
+  const size_t style = description.find(" {");
+  const std::string_view names = description.substr(0, style);
+  const std::string_view tag_and_id = names.substr(0, names.find('.'));
+  const std::string_view tag_name = tag_and_id.substr(0, tag_and_id.find('#'));
+
+  ShadowNode& node = create(ShadowNodeType::kView, tag_name);
+  if (tag_name != tag_and_id) SetId(node, tag_and_id.substr(tag_name.size() + 1));
+  std::string classes(names.substr(tag_and_id.size()));
   std::ranges::replace(classes, '.', ' ');
   SetClass(node, classes);
-  if (match[4].matched) SetStyle(node, match[4].str());
+  if (style != std::string_view::npos) {
+    SetStyle(node, description.substr(style + 2, description.size() - style - 3));
+  }
   return node;
 }
 
