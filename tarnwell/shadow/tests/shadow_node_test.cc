@@ -89,7 +89,6 @@ TEST(ShadowNodeTest, UpdatesOfTheInlineStyleAddUp) {
 
 TEST(ShadowNodeTest, ElementsBringTheirOwnDefaults) {
   TestDocument document(".a{width:5px}");
-  document.keep_changes = true;
   ShadowNode& node = document.Add(document.root(), "input");
   const auto defaults = ComputedStyle::Initial({}).Clone();
   defaults->SetWidth(Length::Fixed(9));
