@@ -41,14 +41,17 @@ class Array {
 
   template <class... Items>
   static Array of(Items&&... items) {
-    Array result(sizeof...(items));
-    [[maybe_unused]] T* next = result.data_;
-    ((*next++ = T(std::forward<Items>(items))), ...);
+    Array result;
+    result.reallocate(sizeof...(items));
+    result.size_ = 0;
+    (result.construct_next(std::forward<Items>(items)), ...);
     return result;
   }
 
-  Array(const Array& other) : Array(other.size()) {
-    for (size_t i = 0; i < size(); ++i) data_[i] = other.data_[i];
+  Array(const Array& other) : Array() {
+    reallocate(other.size());
+    size_ = 0;
+    for (const T& item : other) construct_next(item);
   }
   Array(Array&& other) noexcept
       : data_(std::exchange(other.data_, nullptr)), size_(std::exchange(other.size_, 0)) {}
@@ -88,6 +91,13 @@ class Array {
   }
 
  private:
+  // Counts only what is complete, should the next item find no memory.
+  template <class Item>
+  void construct_next(Item&& item) {
+    new (static_cast<void*>(data_ + size_)) T(std::forward<Item>(item));
+    ++size_;
+  }
+
   // Moves the items as bytes.
   void reallocate(size_t size) {
     if (size == size_) return;
