@@ -45,6 +45,14 @@ void write_stored(StoredWriter& out, const T& value);
 template <class T>
 ReadStatus read_stored(StoredReader& in, T& value);
 
+// The number of bytes that the stored form takes, without the texts in the pool.
+template <class T>
+uint64_t serialized_size(const T& value) {
+  StoredWriter out;
+  write_stored(out, value);
+  return out.bytes().size();
+}
+
 namespace detail {
 
 template <class T>

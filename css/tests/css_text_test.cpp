@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <sstream>
+
+#include "css/cascade/library.h"
 #include "css/cascade/rule_text.h"
 #include "css/parser/declarations.h"
 #include "css/parser/selectors.h"
@@ -147,6 +150,20 @@ TEST(CssText, OfRules) {
   EXPECT_EQ(rule_text(body.rules[0], body.media),
             "@media screen and (min-width: 10px) { @media not (prefers-color-scheme: dark) { "
             ".a, b { width: 1px; margin-top: 2px !important; } } }");
+}
+
+TEST(Library, DoesItInOneStepAndReportsWhatIsWrong) {
+  std::ostringstream log;
+  const OwnedBytes bytes = compile_style_sheet_to_bincode("pages/p", "a{order:1;x:2}", log);
+  EXPECT_EQ(log.str(),
+            "Unsupported Property. Style Text: x:2 "
+            "(at \"pages/p\", from line 0 column 11 to line 0 column 14)\n");
+  log.str("");
+  style_sheet_from_bincode(bytes.view(), log);
+  EXPECT_EQ(from_str("a{order:1}", log).rules_count(), 1u);
+  EXPECT_EQ(log.str(), "");
+  style_sheet_from_bincode("\x01", log);
+  EXPECT_NE(log.str(), "");
 }
 
 TEST(Json, HoldsAllOfASheet) {

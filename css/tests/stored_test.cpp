@@ -46,6 +46,7 @@ TEST(StoredForm, OfValues) {
   EXPECT_EQ(stored(Number(-3)), "01 01 05");
   EXPECT_EQ(stored(NumberType(Number(300))), "41 03 fb 58 02");
   EXPECT_EQ(stored(ImportantBitSet()), "00 00");
+  EXPECT_EQ(serialized_size(px(12)), 6u);
   EXPECT_EQ(stored(LengthType::var_in_shorthand("margin", "x")), "05 04 00 06 06 01");
   EXPECT_EQ(stored(TransformItem(as<TransformItem::Matrix3D>)).substr(0, 5), "02 40");
   EXPECT_EQ(stored(Color(as<Color::Specified>, Rgba{1, 2, 3, 255})), "02 04 01 02 03 ff");
