@@ -3,10 +3,10 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <chrono>
 #include <unordered_set>
 
 #include "engine/vm/vm_entry.h"
+#include "tarnwell/base/time_point.h"
 
 namespace vm {
 namespace {
@@ -83,11 +83,7 @@ Isolate& CurrentIsolate(const char* caller) {
   return *isolate;
 }
 
-int64_t TimelineMicros() {
-  return std::chrono::duration_cast<std::chrono::microseconds>(
-             std::chrono::steady_clock::now().time_since_epoch())
-      .count();
-}
+int64_t TimelineMicros() { return tarnwell::base::TimePoint::Now().nanoseconds() / 1000; }
 
 // ---- Isolates -------------------------------------------------------------------------------
 

@@ -385,8 +385,10 @@ Dart_PerformanceMode Dart_SetPerformanceMode(Dart_PerformanceMode mode) {
 
 int64_t Dart_TimelineGetMicros() { return TimelineMicros(); }
 
-int64_t Dart_GetCurrentIsolateUsedMemory() { return ApiCall(__func__).heap.used(); }
-int64_t Dart_GetCurrentIsolateAllocatedMemory() { return ApiCall(__func__).heap.capacity(); }
+int64_t Dart_GetCurrentIsolateUsedMemory() { return CurrentIsolate(__func__).group.heap.used(); }
+int64_t Dart_GetCurrentIsolateAllocatedMemory() {
+  return CurrentIsolate(__func__).group.heap.capacity();
+}
 
 // ---- The table ------------------------------------------------------------------------------
 

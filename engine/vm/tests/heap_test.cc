@@ -4,6 +4,7 @@
 #include <map>
 
 #include "engine/vm/tests/vm_fixture.h"
+#include "tarnwell/base/time_point.h"
 
 using testing::HasSubstr;
 using testing::Pair;
@@ -148,6 +149,15 @@ TEST_F(HeapTest, IdleTimeIsUsedWhenItSuffices) {
   EXPECT_EQ(vm::flags.stress_collections ? 1 : 0, finalized[&peer]);
   Dart_NotifyIdle(Dart_TimelineGetMicros() + 1000000);
   EXPECT_EQ(1, finalized[&peer]);
+}
+
+// Deadlines come from the engine's frames, which are timed by TimePoint.
+TEST_F(HeapTest, TheTimelineIsTheSystemsClock) {
+  const auto engine_micros = [] { return tarnwell::base::TimePoint::Now().nanoseconds() / 1000; };
+  const int64_t before = engine_micros();
+  const int64_t now = Dart_TimelineGetMicros();
+  EXPECT_LE(before, now);
+  EXPECT_LE(now, engine_micros());
 }
 
 TEST_F(HeapTest, LatencyModeCollectsLater) {
