@@ -177,7 +177,9 @@ void ProgramEntry::LogUnhandledError() noexcept {
   try {
     throw;
   } catch (const ProgramError& error) {
-    Log(Stream::kError, error.what());
+    // Only a stack trace ends its line.
+    const std::string text = error.what();
+    Log(Stream::kError, text.ends_with('\n') ? text : text + "\n");
   } catch (const std::exception& error) {
     Log(Stream::kError, std::string("Unhandled exception:\n") + error.what() + "\n");
   } catch (...) {

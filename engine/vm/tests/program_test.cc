@@ -5,6 +5,7 @@
 #include "engine/vm/tests/test_program.h"
 #include "engine/vm/tests/vm_fixture.h"
 
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -145,6 +146,17 @@ TEST_F(ProgramTest, ErrorsDontLeaveFunctionPointers) {
     return result ? 1 : 41;
   };
   EXPECT_EQ(42, slots.call_handler(handler, const_cast<TestSlots*>(&slots)));
+}
+
+bool CallNothing() {
+  vm::FunctionRef()();
+  return true;
+}
+
+TEST_F(ProgramTest, EveryLoggedErrorHasItsOwnLine) {
+  EXPECT_FALSE(vm::HandOut<CallNothing>()());
+  EXPECT_THAT(logged, StartsWith("1:A reference of the program"));
+  EXPECT_THAT(logged, EndsWith(".\n"));
 }
 
 // A closure of the renderer's may run in the isolate of its window while another one is in a call.
