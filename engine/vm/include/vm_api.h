@@ -95,7 +95,7 @@ VM_API Dart_Handle Dart_NewDouble(double value);
 // Takes integers too.
 VM_API Dart_Handle Dart_DoubleValue(Dart_Handle number, double* value);
 
-// Malformed UTF-8 is an error.
+// Malformed UTF-8 is an error. Half a surrogate pair passes, for scripts cut texts anywhere.
 VM_API Dart_Handle Dart_NewStringFromCString(const char* text);
 VM_API Dart_Handle Dart_NewStringFromUTF8(const uint8_t* text, intptr_t length);
 // The bytes live until the scope is closed. A string with a zero character inside is an error for
@@ -275,10 +275,11 @@ VM_API void Dart_NotifyIdle(int64_t deadline);
 // [any thread]
 enum Dart_PerformanceMode : int32_t { kDartPerformanceDefault, kDartPerformanceLatency };
 VM_API Dart_PerformanceMode Dart_SetPerformanceMode(Dart_PerformanceMode mode);
-VM_API int64_t Dart_TimelineGetMicros();  // [any thread] monotonic
+// Microseconds on the system's one clock, that of tarnwell::base::TimePoint. [any thread]
+VM_API int64_t Dart_TimelineGetMicros();
 
 // Bytes of the current isolate's group: in live and not yet collected objects, and taken from the
-// system.
+// system. [isolate]
 VM_API int64_t Dart_GetCurrentIsolateUsedMemory();
 VM_API int64_t Dart_GetCurrentIsolateAllocatedMemory();
 

@@ -9,15 +9,28 @@
 namespace vm {
 namespace {
 
+// Negative for malformed bytes. Half a surrogate pair isn't malformed: scripts cut texts anywhere,
+// and the renderer writes what is left of a pair like any other character.
+UChar32 NextCodePoint(const uint8_t* bytes, int64_t& i, int64_t length) {
+  if (length - i >= 3 && bytes[i] == 0xED && (bytes[i + 1] & 0xE0) == 0xA0 &&
+      U8_IS_TRAIL(bytes[i + 2])) {
+    const UChar32 half = 0xD000 | (bytes[i + 1] & 0x3F) << 6 | (bytes[i + 2] & 0x3F);
+    i += 3;
+    return half;
+  }
+  UChar32 code_point;
+  U8_NEXT(bytes, i, length, code_point);
+  return code_point;
+}
+
 // Calls `visit` with each code point, U+FFFD for malformed bytes.
 template <typename Visit>
 void ForEachCodePoint(std::string_view text, Visit visit) {
   const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
   const int64_t length = text.size();
   for (int64_t i = 0; i < length;) {
-    UChar32 code_point;
-    U8_NEXT_OR_FFFD(bytes, i, length, code_point);
-    visit(code_point);
+    const UChar32 code_point = NextCodePoint(bytes, i, length);
+    visit(code_point < 0 ? 0xFFFD : code_point);
   }
 }
 
@@ -37,9 +50,7 @@ bool IsWellFormedUtf8(std::string_view text) {
   const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
   const int64_t length = text.size();
   for (int64_t i = 0; i < length;) {
-    UChar32 code_point;
-    U8_NEXT(bytes, i, length, code_point);
-    if (code_point < 0) return false;
+    if (NextCodePoint(bytes, i, length) < 0) return false;
   }
   return true;
 }

@@ -9,12 +9,13 @@
 
 namespace vm {
 
+// Half a surrogate pair counts as a character here and in NewString.
 bool IsWellFormedUtf8(std::string_view text);
 
 // Malformed bytes become U+FFFD.
 String& NewString(Heap& heap, std::string_view utf8);
 
-// Half a surrogate pair becomes U+FFFD.
+// Always well-formed: half a surrogate pair becomes U+FFFD.
 std::string ToUtf8(String& string);
 
 }  // namespace vm

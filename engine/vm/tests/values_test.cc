@@ -24,6 +24,8 @@ TEST_F(ValuesTest, StringsKeepTheirText) {
     ASSERT_FALSE(Dart_IsError(Dart_StringToUTF8(string, &bytes, &length)));
     EXPECT_EQ(text, std::string(reinterpret_cast<char*>(bytes), length));
   }
+  // A script has cut an emoji in two.
+  EXPECT_EQ("hi \uFFFD", Text(Dart_NewStringFromCString("hi \xED\xA0\xBD")));
   const char* text;
   EXPECT_THAT(Text(Dart_NewStringFromCString("\xC3(")), HasSubstr("well-formed UTF-8"));
   EXPECT_THAT(Text(Dart_NewStringFromCString(nullptr)), HasSubstr("non-null"));
