@@ -52,21 +52,19 @@ uint32_t NextGroupMark() {
 // ---- Threads --------------------------------------------------------------------------------
 
 Thread& Thread::Current() {
-  // The plain pointer is the fast road; the owner only ends the record with the thread.
-  static constinit thread_local Thread* current = nullptr;
-  if (!current) [[unlikely]] {
-    struct Owner {
-      std::unique_ptr<Thread> thread = std::make_unique<Thread>();
-      ~Owner() {
-        if (thread->isolate) IsolateGroup::Exit(*thread);
-        current = nullptr;
+  // Has no destructor: other things that end with the thread may still ask for it.
+  static constinit thread_local Thread current;
+  if (!current.known) [[unlikely]] {
+    struct LastExit {
+      ~LastExit() {
+        if (current.isolate) IsolateGroup::Exit(current);
       }
     };
-    static thread_local Owner owner;
-    owner.thread->stack_limit = FindStackLimit();
-    current = owner.thread.get();
+    static thread_local LastExit last_exit;
+    current.stack_limit = FindStackLimit();
+    current.known = true;
   }
-  return *current;
+  return current;
 }
 
 bool InitializeProcess(void (*thread_start)()) {

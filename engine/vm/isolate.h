@@ -27,6 +27,7 @@ struct Frame;
 struct Thread {
   static Thread& Current();
 
+  bool known = false;  // has been asked for before
   Isolate* isolate = nullptr;
   // Whether an error may leave the running C++ function as an exception, that is, whether one of
   // the machine's own functions waits below to catch it.

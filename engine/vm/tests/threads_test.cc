@@ -1,6 +1,7 @@
 #include <thread>
 
 #include "engine/vm/tests/vm_fixture.h"
+#include "tarnwell/base/thread_local.h"
 
 namespace {
 
@@ -28,6 +29,21 @@ TEST_F(ThreadsTest, GroupsRunSideBySide) {
   });
   Work("first");
   other.join();
+}
+
+// What the engine keeps for each thread ends after the thread's C++ objects, and may hold handles.
+TEST_F(ThreadsTest, AThreadThatEndsHasLeftItsIsolate) {
+  static Dart_Isolate seen_last;
+  static const tarnwell::base::internal::ThreadLocalPointer slot(
+      [](void*) { seen_last = Dart_CurrentIsolate(); });
+  const Dart_Isolate isolate = seen_last = Dart_CurrentIsolate();
+  Dart_ExitIsolate();
+  std::thread([&] {
+    slot.set(&seen_last);
+    Dart_EnterIsolate(isolate);
+  }).join();
+  EXPECT_EQ(nullptr, seen_last);
+  Dart_EnterIsolate(isolate);
 }
 
 TEST_F(ThreadsTest, IsolatesOfAGroupTakeTurns) {
