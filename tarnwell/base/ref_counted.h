@@ -36,7 +36,7 @@ class RefCountedThreadSafe {
   }
 
   void Release() const {
-    if (ref_count_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete static_cast<const T*>(this);
+    if (DropRef()) delete static_cast<const T*>(this);
   }
 
   // Whether the caller's reference is the only one, so that it may change the object in place. What
@@ -49,6 +49,10 @@ class RefCountedThreadSafe {
   RefCountedThreadSafe(const RefCountedThreadSafe&) {}
   RefCountedThreadSafe& operator=(const RefCountedThreadSafe&) { return *this; }
   ~RefCountedThreadSafe() = default;
+
+  // Whether it was the last one. For a class that must not be destroyed just anywhere: its own
+  // Release(), which RefPtr then uses, takes the object to the right thread.
+  bool DropRef() const { return ref_count_.fetch_sub(1, std::memory_order_acq_rel) == 1; }
 
  private:
   mutable std::atomic<int32_t> ref_count_{1};  // The creator's reference.

@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "tarnwell/base/thread.h"
 #include "tarnwell/base/weak_ptr.h"
 
 namespace tarnwell::base {
@@ -43,6 +44,35 @@ TEST(RefPtr, LastReferenceDestroys) {
   EXPECT_EQ(alive, 1);
   leaked->Release();
   EXPECT_EQ(alive, 0);
+}
+
+// Whoever drops the last reference, the object ends on the thread that it belongs to.
+struct Resident : RefCountedThreadSafe<Resident> {
+  Resident(RefPtr<TaskRunner> home, std::thread::id* died_on)
+      : home(std::move(home)), died_on(died_on) {}
+  virtual ~Resident() { *died_on = std::this_thread::get_id(); }
+  void Release() const {
+    if (!DropRef()) return;
+    const RefPtr<TaskRunner> runner = home;
+    TaskRunner::RunNowOrPostTask(runner, [this] { delete this; });
+  }
+  const RefPtr<TaskRunner> home;
+  std::thread::id* const died_on;
+};
+struct SpecialResident : Resident {
+  using Resident::Resident;
+};
+
+TEST(RefPtr, AClassMayChooseWhereItsObjectsEnd) {
+  Thread home("home");
+  std::thread::id home_id, died_on;
+  home.GetRunner()->PostTask([&] { home_id = std::this_thread::get_id(); });
+  auto resident = MakeRefCounted<SpecialResident>(home.GetRunner(), &died_on);
+  RefPtr<Resident> second = resident;
+  resident = nullptr;
+  second = nullptr;
+  home.Join();
+  EXPECT_EQ(died_on, home_id);
 }
 
 TEST(WeakPtr, LocksOnlyWhileTheObjectLives) {
