@@ -14,7 +14,9 @@ if(SANITIZE)
   endif()
 endif()
 
+# What the presets "fuzz" and "tsan" build.
 add_custom_target(fuzzers)
+add_custom_target(thread_tests)
 
 # Tests carry the folder's path as their label, and " threads" behind it where the thread sanitizer
 # has something to see.
@@ -35,10 +37,17 @@ function(component_test name)
   target_link_libraries(${name} PRIVATE ${ARG_LINK} GTest::gtest GTest::gtest_main Threads::Threads)
   gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} PROPERTIES LABELS ${label} TIMEOUT 300)
+  if(ARG_THREADS)
+    add_dependencies(thread_tests ${name})
+  endif()
 endfunction()
 
-# component_benchmark(NAME SOURCES file... LINK library...): a Google Benchmark program.
+# component_benchmark(NAME SOURCES file... LINK library...): a Google Benchmark program. Under a
+# sanitizer it would only take time to build.
 function(component_benchmark name)
+  if(SANITIZE)
+    return()
+  endif()
   cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "SOURCES;LINK")
   add_executable(${name} ${ARG_SOURCES})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR})
@@ -83,11 +92,11 @@ function(node_addon name)
   target_link_libraries(${name} PRIVATE ${ARG_LINK})
 endfunction()
 
-# node_test(NAME [THREADS] FILE test.js): runs `node --test`. The folder of the built programs and
+# node_test(NAME FILE test.js): runs `node --test`. The folder of the built programs and
 # add-ons stands in the environment variable BIN.
 function(node_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 ARG "THREADS" "FILE" "")
-  _component_label(label ${ARG_THREADS})
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "FILE" "")
+  _component_label(label FALSE)
   add_test(NAME ${name} COMMAND ${NODE_PROGRAM} --test ${CMAKE_CURRENT_SOURCE_DIR}/${ARG_FILE})
   set(environment BIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
   if(SANITIZE MATCHES address)
