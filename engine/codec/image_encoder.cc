@@ -5,14 +5,10 @@
 #include <cstring>
 #include <new>
 
-#include "engine/codec/pixels.h"
+#include "engine/display_list/pixel.h"
 
 namespace engine {
 namespace {
-
-constexpr uint32_t SwapRedAndBlue(uint32_t pixel) {
-  return (pixel & 0xff00ff00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
-}
 
 // Writes what `convert` makes of each pixel, one behind the other.
 template <class Conversion>

@@ -53,6 +53,11 @@ class ImageGenerator {
   // The bytes tell the format. `owner` keeps them alive.
   static std::unique_ptr<ImageGenerator> Create(std::shared_ptr<const void> owner,
                                                 std::span<const uint8_t> bytes);
+  // A picture that isn't encoded: red first, colours multiplied by alpha, rows without gaps. Null
+  // unless there are just as many bytes as that takes.
+  static std::unique_ptr<ImageGenerator> FromRawRgba(std::shared_ptr<const void> owner,
+                                                     std::span<const uint8_t> bytes, int width,
+                                                     int height);
   virtual ~ImageGenerator() = default;
 
   int width() const { return width_; }

@@ -8,13 +8,13 @@
 
 #include "engine/codec/formats.h"
 #include "engine/codec/orientation.h"
-#include "engine/codec/pixels.h"
+#include "engine/display_list/pixel.h"
 
 namespace engine {
 namespace {
 
 constexpr int kExifMarker = JPEG_APP0 + 1;
-constexpr int kMostScans = 500;  // a small file can ask for millions, each over the whole picture
+constexpr int kMostScans = 100;  // a small file can ask for millions, each over the whole picture
 
 // libjpeg's reader. It reports errors by a long jump out of its functions, so each call goes
 // through `Try`, and what is called there must own nothing.
@@ -31,6 +31,8 @@ class JpegReader {
     };
     has_header_ = Try([&] {
       jpeg_create_decompress(&jpeg_);
+      // A picture of several scans is kept whole until the last, however small it is wanted.
+      jpeg_.mem->max_memory_to_use = Bitmap::kMostBytes;
       jpeg_mem_src(&jpeg_, bytes.data(), bytes.size());
       jpeg_save_markers(&jpeg_, kExifMarker, 0xffff);
       jpeg_read_header(&jpeg_, true);
@@ -99,7 +101,11 @@ class JpegReader {
   }
 
   [[noreturn]] void Fail() {
-    errors_.format_message(reinterpret_cast<j_common_ptr>(&jpeg_), error_);
+    if (errors_.msg_code == JERR_NO_BACKING_STORE) {
+      std::snprintf(error_, sizeof error_, "the image is too large");
+    } else {
+      errors_.format_message(reinterpret_cast<j_common_ptr>(&jpeg_), error_);
+    }
     std::longjmp(on_error_, 1);
   }
 

@@ -52,6 +52,10 @@ uint32_t Round(const Channels& channels) {
 }  // namespace
 
 std::shared_ptr<Bitmap> Stretch(const Bitmap& source, int width, int height) {
+  // Nobody sees a longer side, and what has to be known about each of its pixels takes far more
+  // memory than they do.
+  constexpr int kLongestSide = 1 << 20;
+  if (width > kLongestSide || height > kLongestSide) return nullptr;
   // Rows first, so that the columns run over the smaller picture when it shrinks.
   const auto narrow = Bitmap::Allocate(width, source.height());
   const auto target = Bitmap::Allocate(width, height);

@@ -1,7 +1,7 @@
 #include <png.h>
 
 #include "engine/codec/formats.h"
-#include "engine/codec/pixels.h"
+#include "engine/display_list/pixel.h"
 
 namespace engine {
 namespace {

@@ -2,7 +2,7 @@
 #include <webp/demux.h>
 
 #include "engine/codec/formats.h"
-#include "engine/codec/pixels.h"
+#include "engine/display_list/pixel.h"
 
 namespace engine {
 namespace {

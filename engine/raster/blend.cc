@@ -1,5 +1,7 @@
 #include "engine/raster/blend.h"
 
+#include "engine/display_list/pixel.h"
+
 namespace engine {
 namespace {
 
@@ -39,7 +41,7 @@ static_assert(std::size(kOperators) == static_cast<size_t>(DlBlendMode::kLast) +
 uint32_t Modulate(uint32_t a, uint32_t b) {
   uint32_t product = 0;
   for (int shift = 0; shift < 32; shift += 8) {
-    product |= ((a >> shift & 0xFF) * (b >> shift & 0xFF) + 127) / 255 << shift;
+    product |= MultiplyChannels(a >> shift & 0xFF, b >> shift & 0xFF) << shift;
   }
   return product;
 }

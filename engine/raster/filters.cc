@@ -7,6 +7,7 @@
 #include <numbers>
 #include <vector>
 
+#include "engine/display_list/pixel.h"
 #include "engine/raster/blend.h"
 #include "engine/raster/resample.h"
 
@@ -286,20 +287,9 @@ void ApplyColorFilter(const PixelView& view, const ColorFilter& filter) {
 
 uint32_t ApplyColorFilter(uint32_t color, const ColorFilter& filter) {
   // One pixel goes the way of all others; what it loses to its alpha doesn't show.
-  const uint32_t alpha = color >> 24;
-  uint32_t pixel = alpha << 24;
-  for (int shift = 0; shift < 24; shift += 8) {
-    pixel |= ((color >> shift & 0xFF) * alpha + 127) / 255 << shift;
-  }
+  uint32_t pixel = Premultiply(color);
   ApplyColorFilter(PixelView{&pixel, 1, {0, 0, 1, 1}}, filter);
-  const uint32_t new_alpha = pixel >> 24;
-  if (new_alpha == 0) return 0;
-  uint32_t result = new_alpha << 24;
-  for (int shift = 0; shift < 24; shift += 8) {
-    const uint32_t value = ((pixel >> shift & 0xFF) * 255 + new_alpha / 2) / new_alpha;
-    result |= std::min(value, 255u) << shift;
-  }
-  return result;
+  return Unpremultiply(pixel);
 }
 
 }  // namespace engine

@@ -12,6 +12,7 @@
 #include "engine/codec/image_encoder.h"
 #include "engine/codec/image_generator.h"
 #include "engine/codec/pixels.h"
+#include "engine/display_list/pixel.h"
 
 namespace engine {
 namespace {
@@ -145,6 +146,29 @@ TEST(Image, IsRefusedWhenHuge) {
   std::string error;
   EXPECT_FALSE(generator->Decode(10, 10, error));
   EXPECT_EQ(error, "the image is too large");
+
+  // One that comes in several scans is large in memory however small it is wanted.
+  bytes = ReadFile("tests/images/jpeg/plain.jpg");
+  const auto frame = std::ranges::search(bytes, std::array{0xff, 0xc2});
+  ASSERT_FALSE(frame.empty());
+  std::fill_n(&frame[5], 4, 0xf0);
+  const auto progressive = Open(bytes);
+  ASSERT_TRUE(progressive);
+  EXPECT_FALSE(progressive->Decode(10, 10, error));
+  EXPECT_EQ(error, "the image is too large");
+}
+
+TEST(Image, MayComeUnencoded) {
+  const Bytes bytes = {0x10, 0x20, 0x30, 0xff, 0x40, 0, 0x20, 0x80};
+  const auto generator = ImageGenerator::FromRawRgba(nullptr, bytes, 1, 2);
+  ASSERT_TRUE(generator);
+  std::string error;
+  const auto picture = generator->Decode(1, 2, error);
+  EXPECT_EQ(picture->At(0, 0), 0xff102030);
+  EXPECT_EQ(picture->At(0, 1), 0x80400020);
+  for (const auto& [width, height] : {std::pair(1, 1), {2, 2}, {-1, -2}, {0, 0}}) {
+    EXPECT_FALSE(ImageGenerator::FromRawRgba(nullptr, bytes, width, height)) << width;
+  }
 }
 
 TEST(Image, IsDecodedAtAnySize) {
@@ -161,9 +185,11 @@ TEST(Image, IsDecodedAtAnySize) {
     EXPECT_LE(Difference(picture->At(0, height - 1), 0xffffffff), 60) << width;
     EXPECT_LE(Difference(picture->At(width - 1, height - 1), 0xff00ff00), 60) << width;
   }
-  std::string error;
-  EXPECT_FALSE(generator->Decode(1 << 20, 1 << 20, error));
-  EXPECT_EQ(error, "no memory for the wanted size");
+  for (const auto& [width, height] : {std::pair(1 << 20, 1 << 20), {1 << 27, 1}}) {
+    std::string error;
+    EXPECT_FALSE(generator->Decode(width, height, error));
+    EXPECT_EQ(error, "no memory for the wanted size");
+  }
 }
 
 TEST(Stretch, TakesTheMeanOrTheWayBetween) {

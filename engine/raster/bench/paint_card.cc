@@ -1,12 +1,12 @@
 // paint_card FILE.png: draws a card with everything that pages are made of, to be looked at.
 
-#include <cairo/cairo.h>
-
 #include <cmath>
 #include <cstdio>
+#include <fstream>
 #include <memory>
 #include <string_view>
 
+#include "engine/codec/image_encoder.h"
 #include "engine/raster/raster.h"
 #include "engine/text/paragraph_builder.h"
 
@@ -79,19 +79,6 @@ void DrawLines(DisplayListBuilder& canvas) {
   }
 }
 
-bool WritePng(const Bitmap& bitmap, const char* path) {
-  // Cairo only reads from it.
-  auto* pixels = reinterpret_cast<unsigned char*>(const_cast<uint32_t*>(bitmap.Row(0).data()));
-  cairo_surface_t* surface = cairo_image_surface_create_for_data(
-      pixels, CAIRO_FORMAT_ARGB32, bitmap.width(), bitmap.height(), 4 * bitmap.width());
-  const cairo_status_t status = cairo_surface_write_to_png(surface, path);
-  cairo_surface_destroy(surface);
-  if (status != CAIRO_STATUS_SUCCESS) {
-    std::fprintf(stderr, "%s: %s\n", path, cairo_status_to_string(status));
-  }
-  return status == CAIRO_STATUS_SUCCESS;
-}
-
 }  // namespace
 }  // namespace engine
 
@@ -106,5 +93,11 @@ int main(int argc, char** argv) {
   DrawBox(canvas);
   DrawPhoto(canvas);
   DrawLines(canvas);
-  return WritePng(*DrawToBitmap(*canvas.Build(), kWidth, kHeight), argv[1]) ? 0 : 1;
+  const std::vector<uint8_t> png =
+      EncodeImage(*DrawToBitmap(*canvas.Build(), kWidth, kHeight), ImageByteFormat::kPng);
+  std::ofstream file(argv[1], std::ios::binary);
+  file.write(reinterpret_cast<const char*>(png.data()), png.size());
+  if (file.close(), file) return 0;
+  std::fprintf(stderr, "Can't write %s\n", argv[1]);
+  return 1;
 }
