@@ -1,11 +1,13 @@
 #include "engine/svg/svg_document.h"
 
-#include <cairo.h>
 #include <librsvg/rsvg.h>
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <thread>
+
+#include "engine/raster/pixel_view.h"
 
 namespace engine {
 namespace {
@@ -37,6 +39,31 @@ double ToPixels(RsvgLength length, double container) {
   return 0;
 }
 
+// Returns the error, if any.
+std::string Render(RsvgHandle* handle, const RsvgRectangle& viewport, double horizontal_scale,
+                   double vertical_scale, Bitmap& bitmap) {
+  const PixelView picture = PixelView::Of(bitmap);
+  for (int top = 0; top < bitmap.height(); top += kLongestEdge) {
+    for (int left = 0; left < bitmap.width(); left += kLongestEdge) {
+      PixelView part = picture.Part(
+          IRect{left, top, left + kLongestEdge, top + kLongestEdge}.Intersect(picture.bounds));
+      part.bounds = {0, 0, part.bounds.Width(), part.bounds.Height()};
+      const CairoSurface surface = SurfaceOf(part);
+      const Cairo cairo(cairo_create(surface.get()));
+      cairo_translate(cairo.get(), -left, -top);
+      cairo_scale(cairo.get(), horizontal_scale, vertical_scale);
+      GError* problem = nullptr;
+      if (!rsvg_handle_render_document(handle, cairo.get(), &viewport, &problem)) {
+        const std::string error =
+            problem ? problem->message : cairo_status_to_string(cairo_status(cairo.get()));
+        g_clear_error(&problem);
+        return error;
+      }
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 std::unique_ptr<SvgDocument> SvgDocument::Parse(std::span<const uint8_t> text) {
@@ -46,16 +73,14 @@ std::unique_ptr<SvgDocument> SvgDocument::Parse(std::span<const uint8_t> text) {
   RsvgHandle* const handle = rsvg_handle_new_from_data(text.data(), text.size(), nullptr);
   if (!handle) return nullptr;
   rsvg_handle_set_dpi(handle, kPixelsPerInch);
-  return std::unique_ptr<SvgDocument>(new SvgDocument(handle));
+  return std::unique_ptr<SvgDocument>(new SvgDocument({handle, g_object_unref}));
 }
-
-SvgDocument::~SvgDocument() { g_object_unref(handle_); }
 
 SvgDocument::Size SvgDocument::size() const {
   RsvgLength width;
   RsvgLength height;
   gboolean always_true;
-  rsvg_handle_get_intrinsic_dimensions(handle_, &always_true, &width, &always_true, &height,
+  rsvg_handle_get_intrinsic_dimensions(handle_.get(), &always_true, &width, &always_true, &height,
                                        nullptr, nullptr);
   return {ToPixels(width, container_size_.width), ToPixels(height, container_size_.height)};
 }
@@ -63,38 +88,46 @@ SvgDocument::Size SvgDocument::size() const {
 std::optional<SvgDocument::Size> SvgDocument::view_box_size() const {
   gboolean has_view_box;
   RsvgRectangle view_box;
-  rsvg_handle_get_intrinsic_dimensions(handle_, nullptr, nullptr, nullptr, nullptr, &has_view_box,
-                                       &view_box);
+  rsvg_handle_get_intrinsic_dimensions(handle_.get(), nullptr, nullptr, nullptr, nullptr,
+                                       &has_view_box, &view_box);
   if (!has_view_box) return std::nullopt;
   return Size{view_box.width, view_box.height};
 }
 
-bool SvgDocument::Draw(Bitmap& bitmap, double horizontal_scale, double vertical_scale,
-                       std::string& error) const {
+std::shared_ptr<Bitmap> SvgDocument::Draw(int width, int height, double horizontal_scale,
+                                          double vertical_scale, std::string& error,
+                                          std::chrono::milliseconds patience) {
+  if (drawing_.valid() && drawing_.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
+    error = "still busy with the last drawing";
+    return nullptr;
+  }
+  const auto bitmap = Bitmap::Allocate(width, height);
+  if (!bitmap) {
+    error = "no memory for the wanted size";
+    return nullptr;
+  }
   const Size own_size = size();
-  const RsvgRectangle viewport{0, 0, own_size.width, own_size.height};
   const auto is_visible = [](double length) { return std::isfinite(length) && length > 0; };
   if (!std::ranges::all_of(
-          std::array{viewport.width, viewport.height, horizontal_scale, vertical_scale},
+          std::array{own_size.width, own_size.height, horizontal_scale, vertical_scale},
           is_visible)) {
-    return true;  // a matrix that can't be inverted would make cairo fail
+    return bitmap;  // a matrix that can't be inverted would make cairo fail
   }
 
-  const auto surface = cairo_image_surface_create_for_data(
-      reinterpret_cast<unsigned char*>(bitmap.Row(0).data()), CAIRO_FORMAT_ARGB32, bitmap.width(),
-      bitmap.height(), int(bitmap.row_bytes()));
-  cairo_t* const context = cairo_create(surface);
-  cairo_scale(context, horizontal_scale, vertical_scale);
-  GError* problem = nullptr;
-  const bool drawn = rsvg_handle_render_document(handle_, context, &viewport, &problem);
-  if (!drawn) {
-    error = problem ? problem->message : cairo_status_to_string(cairo_status(context));
-    g_clear_error(&problem);
+  // librsvg can't be interrupted, and a short text of masks within masks keeps it busy for years.
+  // So it draws on a thread of its own, which is left behind when it takes too long.
+  std::packaged_task<std::string()> draw([=, handle = handle_] {
+    const RsvgRectangle viewport{0, 0, own_size.width, own_size.height};
+    return Render(handle.get(), viewport, horizontal_scale, vertical_scale, *bitmap);
+  });
+  drawing_ = draw.get_future();
+  std::thread(std::move(draw)).detach();
+  if (drawing_.wait_for(patience) != std::future_status::ready) {
+    error = "it takes too long to draw";
+    return nullptr;
   }
-  cairo_destroy(context);
-  cairo_surface_flush(surface);
-  cairo_surface_destroy(surface);
-  return drawn;
+  error = drawing_.get();
+  return error.empty() ? bitmap : nullptr;
 }
 
 }  // namespace engine

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <future>
 #include <memory>
 #include <optional>
 #include <span>
@@ -25,7 +27,6 @@ class SvgDocument {
 
   // Null unless the bytes are XML with an `svg` element at the root.
   static std::unique_ptr<SvgDocument> Parse(std::span<const uint8_t> text);
-  ~SvgDocument();
 
   // In pixels at 90 to an inch. A side that is missing or relative is as large as the container,
   // which has no size at first.
@@ -33,16 +34,18 @@ class SvgDocument {
   std::optional<Size> view_box_size() const;
   void set_container_size(Size size) { container_size_ = size; }
 
-  // Draws it at its own size times the scales, from the top left corner. False with the reason when
-  // that isn't possible; the bitmap is then of no use.
-  bool Draw(Bitmap& bitmap, double horizontal_scale, double vertical_scale,
-            std::string& error) const;
+  // A picture with the document at its own size times the scales, from the top left corner. Null
+  // with the reason when that isn't possible or takes longer than `patience`.
+  std::shared_ptr<Bitmap> Draw(int width, int height, double horizontal_scale,
+                               double vertical_scale, std::string& error,
+                               std::chrono::milliseconds patience = std::chrono::seconds(30));
 
  private:
-  explicit SvgDocument(RsvgHandle* handle) : handle_(handle) {}
+  explicit SvgDocument(std::shared_ptr<RsvgHandle> handle) : handle_(std::move(handle)) {}
 
-  RsvgHandle* const handle_;
+  const std::shared_ptr<RsvgHandle> handle_;
   Size container_size_;
+  std::future<std::string> drawing_;  // the last one; its result is the error
 };
 
 }  // namespace engine

@@ -7,8 +7,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const auto document = engine::SvgDocument::Parse({data, size});
   if (!document) return 0;
   if (const auto view_box = document->view_box_size()) document->set_container_size(*view_box);
-  const auto bitmap = engine::Bitmap::Allocate(64, 64);
   std::string error;
-  document->Draw(*bitmap, 64 / document->size().width, 64 / document->size().height, error);
+  document->Draw(64, 64, 64 / document->size().width, 64 / document->size().height, error);
   return 0;
 }

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <fstream>
 #include <string_view>
+#include <thread>
 
 namespace engine {
 namespace {
@@ -20,11 +21,11 @@ std::string Root(const std::string& attributes, const std::string& content = "")
          attributes + ">" + content + "</svg>";
 }
 
-std::shared_ptr<Bitmap> Draw(const SvgDocument& document, int width, int height, double x_scale,
+std::shared_ptr<Bitmap> Draw(SvgDocument& document, int width, int height, double x_scale,
                              double y_scale) {
-  const auto bitmap = Bitmap::Allocate(width, height);
   std::string error;
-  EXPECT_TRUE(document.Draw(*bitmap, x_scale, y_scale, error)) << error;
+  const auto bitmap = document.Draw(width, height, x_scale, y_scale, error);
+  EXPECT_TRUE(bitmap) << error;
   return bitmap;
 }
 
@@ -58,6 +59,29 @@ TEST(SvgDocument, IsDrawnScaled) {
     for (int x = 0; x < 8; ++x) {
       EXPECT_EQ(bitmap->At(x, y), x >= 2 && x < 4 && y < 3 ? kRed : 0) << x << ' ' << y;
     }
+  }
+}
+
+TEST(SvgDocument, MayBeLongerThanCairoTakes) {
+  const auto document = Parse(Root("width='4' height='1'", "<path d='M3 0h1v1h-1z' fill='red'/>"));
+  const auto bitmap = Draw(*document, 80'000, 2, 20'000, 2);
+  EXPECT_EQ(bitmap->At(59'999, 0), 0u);
+  EXPECT_EQ(bitmap->At(60'000, 0), kRed);
+  EXPECT_EQ(bitmap->At(79'999, 1), kRed);
+}
+
+TEST(SvgDocument, GivesUpWhenItTakesTooLong) {
+  const auto document =
+      Parse(Root("width='100' height='100'",
+                 "<filter id='f'><feTurbulence baseFrequency='.1' numOctaves='300'/></filter>"
+                 "<rect width='100' height='100' filter='url(#f)'/>"));
+  std::string error;
+  EXPECT_FALSE(document->Draw(100, 100, 1, 1, error, std::chrono::milliseconds(0)));
+  EXPECT_EQ(error, "it takes too long to draw");
+  // Busy for a while, but not for good.
+  while (!document->Draw(100, 100, 1, 1, error)) {
+    ASSERT_EQ(error, "still busy with the last drawing");
+    std::this_thread::yield();
   }
 }
 
