@@ -62,8 +62,9 @@ void DisplayListBuilder::Transform(const Matrix& matrix) {
   operations_.emplace_back(op::Transform{matrix});
 }
 
-void DisplayListBuilder::ClipRect(const Rect& rect, DlClipOp clip_op, bool anti_alias) {
+void DisplayListBuilder::ClipRect(const Rect& edges, DlClipOp clip_op, bool anti_alias) {
   State& state = states_.back();
+  const Rect rect = edges.Sorted();
   if (clip_op == DlClipOp::kIntersect) {
     state.clip = state.clip.Intersect(PlaneMatrix::Of(state.matrix).MapBounds(rect));
   }

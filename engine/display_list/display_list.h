@@ -114,6 +114,8 @@ class DisplayListBuilder {
   explicit DisplayListBuilder(const Rect& bounds = Rect::Largest());
 
   // The attributes of the Draw… without a paint.
+  // Their edges are hard, for they serve to put pieces side by side, and between soft ones a seam
+  // would show.
   void SetColor(uint32_t color) { current_.color = color; }
   void SetBlendMode(DlBlendMode mode) { current_.blend_mode = mode; }
   void SetDrawStyle(DlDrawStyle style) { current_.style = style; }
@@ -168,7 +170,7 @@ class DisplayListBuilder {
   void DrawImageRect(std::shared_ptr<const DlImage> image, const Rect& source,
                      const Rect& destination, ImageQuality quality) {
     DrawImageRect(std::move(image), source, destination, quality,
-                  {.blend_mode = current_.blend_mode});
+                  {.blend_mode = current_.blend_mode, .anti_alias = current_.anti_alias});
   }
   void DrawGlyphs(std::shared_ptr<const GlyphRun> run, Point origin, const DlPaint& paint);
   void DrawDisplayList(std::shared_ptr<const DisplayList> list, float opacity = 1);
@@ -185,7 +187,7 @@ class DisplayListBuilder {
   Rect bounds_;
   std::vector<State> states_;
   std::vector<DlOperation> operations_;
-  DlPaint current_;
+  DlPaint current_{.anti_alias = false};
 };
 
 }  // namespace engine

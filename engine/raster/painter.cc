@@ -247,9 +247,9 @@ void Painter::EndLayer() {
   if (layer.paint.image_filter) {
     Apply(*layer.paint.image_filter, layer.view, layer.filter_scale);
   }
-  if (layer.paint.color_filter) ApplyColorFilter(layer.view, *layer.paint.color_filter);
   const uint32_t alpha = layer.paint.color >> 24;
   if (alpha < 255) Fade(layer.view, alpha);
+  if (layer.paint.color_filter) ApplyColorFilter(layer.view, *layer.paint.color_filter);
 
   IRect region = layer.view.bounds;
   if (layer.warp) {
@@ -340,7 +340,7 @@ void Painter::Clip(const Path& path, bool anti_alias) {
 }
 
 void Painter::Take(const op::ClipRect& clip) {
-  const Rect rect = WithFiniteEdges(clip.rect.Sorted());
+  const Rect rect = WithFiniteEdges(clip.rect);
   Path path = Path::FromRect(rect);
   if (clip.clip_op == DlClipOp::kDifference) {
     // The hole in a rectangle around everything.

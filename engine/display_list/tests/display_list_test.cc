@@ -15,7 +15,7 @@ TEST(DisplayListBuilder, FollowsTransformAndClip) {
   builder.Save();
   builder.Translate(50, 10);
   builder.Scale(2, 2);
-  builder.ClipRect({0, 0, 20, 20});
+  builder.ClipRect({20, 0, 0, 20});  // as good as the right way round
   EXPECT_EQ(builder.SaveCount(), 2);
   EXPECT_EQ(builder.DestinationClipBounds(), (Rect{50, 10, 90, 50}));
   EXPECT_EQ(builder.LocalClipBounds(), (Rect{0, 0, 20, 20}));

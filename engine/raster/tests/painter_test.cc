@@ -229,9 +229,7 @@ TEST(Painter, BlendsOnlyWithinTheShape) {
     SCOPED_TRACE(static_cast<int>(example.mode));
     const auto picture = Drawn(4, 1, [&](DisplayListBuilder& builder) {
       builder.DrawColor(below, DlBlendMode::kSrc);
-      builder.SetColor(above);
-      builder.SetBlendMode(example.mode);
-      builder.DrawRect({1, 0, 2.5f, 1});
+      builder.DrawRect({1, 0, 2.5f, 1}, {.color = above, .blend_mode = example.mode});
       // The same by way of a layer.
       builder.SaveLayer(Rect{3, 0, 4, 1}, {.blend_mode = example.mode});
       builder.DrawColor(above, DlBlendMode::kSrc);
@@ -327,7 +325,9 @@ TEST(Painter, LayersKeepTheirAlphaAndFilters) {
       ColorFilter{ColorFilter::Blend{kRed, DlBlendMode::kSrcIn}});
   const auto no_red = std::make_shared<const ColorFilter>(ColorFilter{
       ColorFilter::Table{{0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0}}});
-  const auto picture = Drawn(6, 1, [&](DisplayListBuilder& builder) {
+  const auto opaque = std::make_shared<const ColorFilter>(ColorFilter{
+      ColorFilter::Table{{1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 255}}});
+  const auto picture = Drawn(7, 1, [&](DisplayListBuilder& builder) {
     // Two shapes that overlap fade as one.
     builder.SaveLayer(Rect{0, 0, 1, 1}, {.color = 0x80000000});
     builder.DrawColor(kBlue, DlBlendMode::kSrcOver);
@@ -341,15 +341,39 @@ TEST(Painter, LayersKeepTheirAlphaAndFilters) {
     builder.DrawRect({3, 0, 4, 1}, {.color = kWhite, .color_filter = no_red});
     DisplayListBuilder inner;
     inner.DrawColor(kGreen, DlBlendMode::kSrc);
+    builder.Save();
     builder.ClipRect({4, 0, 5, 1});
     builder.DrawDisplayList(inner.Build(), 0.5f);
+    builder.Restore();
+    // The filter comes after the alpha, for a layer as for anything else.
+    builder.SaveLayer(Rect{5, 0, 6, 1}, {.color = 0x80000000, .color_filter = opaque});
+    builder.DrawColor(kGreen, DlBlendMode::kSrcOver);
+    builder.Restore();
+    builder.DrawRect({6, 0, 7, 1}, {.color = 0x8000FF00, .color_filter = opaque});
   });
   ExpectColor(picture->At(0, 0), 0x80800000);
   ExpectColor(picture->At(1, 0), 0x80800000);
   ExpectColor(picture->At(2, 0), 0x80008080);
   ExpectColor(picture->At(3, 0), 0xFF00FFFF);
   ExpectColor(picture->At(4, 0), 0x80008000);
-  EXPECT_EQ(picture->At(5, 0), 0u);
+  ExpectColor(picture->At(5, 0), kGreen);
+  ExpectColor(picture->At(6, 0), kGreen);
+}
+
+// A mask is put together from copies of an image, whose edges needn't lie between pixels.
+TEST(Painter, PiecesSideBySideLeaveNoSeam) {
+  const auto picture = Drawn(8, 1, [&](DisplayListBuilder& builder) {
+    builder.DrawColor(kRed, DlBlendMode::kSrc);
+    builder.SetBlendMode(DlBlendMode::kDstIn);
+    for (const float left : {1.4f, 3.8f}) {
+      builder.DrawImageRect(kFourColors, {0, 0, 2, 2}, {left, 0, left + 2.4f, 1},
+                            ImageQuality::kLinear);
+    }
+    builder.SetColor(0);
+    builder.DrawRect({0, 0, 1.4f, 1});
+    builder.DrawRect({6.2f, 0, 8, 1});
+  });
+  EXPECT_EQ(ToText(*picture), "\n.RRRRR..");
 }
 
 // A blurred edge follows the error function, on both sides and at any size.
