@@ -32,7 +32,7 @@ TextStyle Bounded(TextStyle style) {
   style.letter_spacing = Bounded(style.letter_spacing, -kLargest, 0);
   style.word_spacing = Bounded(style.word_spacing, -kLargest, 0);
   style.height = BoundedHeight(style.height);
-  style.decoration_thickness = Bounded(style.decoration_thickness, 0, 1);
+  style.decoration_thickness = Bounded(style.decoration_thickness, 0, kFontThickness);
   for (TextShadow& shadow : style.shadows) {
     shadow.offset = {Bounded(shadow.offset.x, -kLargest, 0),
                      Bounded(shadow.offset.y, -kLargest, 0)};

@@ -150,19 +150,23 @@ void PaintDecoration(DisplayListBuilder& canvas, const Segment& segment, bool ov
   const TextStyle& style = segment.style();
   const FontFace::Metrics& metrics = segment.metrics();
   const float size = style.font_size;
-  const float thickness = metrics.underline_thickness * size * style.decoration_thickness;
+  const auto thickness = [&](float of_font) {
+    return std::isnan(style.decoration_thickness) ? of_font * size : style.decoration_thickness;
+  };
   if (over_text) {
     if (style.decoration & kLineThrough) {
       PaintLine(canvas, segment, segment.baseline - metrics.line_through * size,
-                metrics.line_through_thickness * size * style.decoration_thickness);
+                thickness(metrics.line_through_thickness));
     }
     return;
   }
   if (style.decoration & kUnderline) {
-    PaintLine(canvas, segment, segment.baseline - metrics.underline * size, thickness);
+    PaintLine(canvas, segment, segment.baseline - metrics.underline * size,
+              thickness(metrics.underline_thickness));
   }
   if (style.decoration & kOverline) {
-    PaintLine(canvas, segment, segment.baseline - metrics.ascent * size, thickness);
+    PaintLine(canvas, segment, segment.baseline - metrics.ascent * size,
+              thickness(metrics.underline_thickness));
   }
 }
 

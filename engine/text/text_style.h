@@ -23,6 +23,9 @@ enum class DecorationStyle : uint8_t { kSolid, kDouble, kDotted, kDashed, kWavy 
 // A line height that comes from the font.
 inline constexpr float kNormalHeight = std::numeric_limits<float>::quiet_NaN();
 
+// Lines under, over and through text that are as thick as the font suggests.
+inline constexpr float kFontThickness = std::numeric_limits<float>::quiet_NaN();
+
 struct FontFeature {
   std::array<char, 4> tag;
   int32_t value;
@@ -61,7 +64,7 @@ struct TextStyle {
   uint8_t decoration = 0;  // TextDecoration, any of them
   DecorationStyle decoration_style = DecorationStyle::kSolid;
   uint32_t decoration_color = 0xFF000000;
-  float decoration_thickness = 1;        // as a multiple of what the font suggests
+  float decoration_thickness = kFontThickness;
   std::vector<TextShadow> shadows = {};  // the first one lies undermost
 };
 

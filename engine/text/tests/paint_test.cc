@@ -88,15 +88,21 @@ TEST(Paint, BackgroundAndDecoration) {
   constexpr uint32_t kLine = 0xFFFF0000, kGround = 0xFF00FF00;
   const struct {
     uint8_t decoration;
-    float top;  // of the line, from the baseline upwards, in font sizes
-  } kCases[] = {{kUnderline, -0.1f}, {kOverline, 1.19f}, {kLineThrough, 0.33f}};
-  for (const auto& [decoration, top] : kCases) {
+    float thickness;
+    float middle;  // of the line, from the baseline upwards, in font sizes
+    float height;
+  } kCases[] = {{kUnderline, kFontThickness, -0.125f, 4},
+                {kOverline, kFontThickness, 1.165f, 4},
+                {kLineThrough, kFontThickness, 0.305f, 4},
+                {kLineThrough, 9, 0.305f, 9}};
+  for (const auto& [decoration, thickness, middle, height] : kCases) {
     TextStyle style = MonoStyle();
     style.font_size = 80;
     style.color = 0;
     style.background_color = kGround;
     style.decoration = decoration;
     style.decoration_color = kLine;
+    style.decoration_thickness = thickness;
     // The space at the end hangs over the edge and shows neither.
     const auto paragraph = SetText({}, {{style, u"a世 "}}, 130);
     const auto bitmap = Paint(*paragraph);
@@ -104,8 +110,8 @@ TEST(Paint, BackgroundAndDecoration) {
     SCOPED_TRACE(static_cast<int>(decoration));
     EXPECT_NEAR(line.left, 10, 1);
     EXPECT_NEAR(line.right, 130, 1);
-    EXPECT_NEAR((10 + paragraph->alphabetic_baseline() - line.top) / 80, top, 0.05);
-    EXPECT_NEAR(line.Height(), 4, 1);
+    EXPECT_NEAR((10 + paragraph->alphabetic_baseline() - line.Center().y) / 80, middle, 0.03);
+    EXPECT_NEAR(line.Height(), height, 1);
     const Rect ground = InkOf(*bitmap, [](uint32_t pixel) { return pixel == kGround; });
     EXPECT_NEAR(ground.right, 130, 1);
   }
