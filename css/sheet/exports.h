@@ -33,8 +33,8 @@ struct BOStyleSheetImportIndex {
 };
 
 // Tells that lent bytes are no longer needed. It is called exactly once, on the thread that drops
-// the last text of the sheet, and only if the load succeeded: after a failed one the bytes are the
-// caller's.
+// the last text of the sheet. It is never called if the load failed, or if the bytes stand for a
+// value without a body: then they stay the caller's.
 typedef void (*BORelease)(void* user);
 
 // --- Resource: the sheets of one compilation ---

@@ -132,6 +132,8 @@ struct Media {
   Nullable<uint64_t> parent_index;
   Array<MediaQuery> media_queries;
 };
+template <>
+inline constexpr bool is_record_in_variant<Media> = true;
 
 // --- Declarations and rules ---
 

@@ -51,7 +51,8 @@ TEST(StoredForm, OfValues) {
   EXPECT_EQ(stored(TransformItem(as<TransformItem::Matrix3D>)).substr(0, 5), "02 40");
   EXPECT_EQ(stored(Color(as<Color::Specified>, Rgba{1, 2, 3, 255})), "02 04 01 02 03 ff");
   EXPECT_EQ(stored(PseudoClassesType(as<PseudoClassesType::NthOfType>, 2, -1)), "09 02 04 01");
-  // A struct inside a variant: this one with a segment of its own.
+  // Structs inside a variant: these have a segment of their own.
+  EXPECT_EQ(stored(Nullable<Media>(Media())), "01 05 04 00 00 01 00");
   EXPECT_EQ(stored(BackgroundImageGradientItem(as<BackgroundImageGradientItem::ConicGradient>)),
             "02 0f 0e 00 04 00 00 00 00 00 04 00 00 00 00 01 00");
 }
