@@ -1,5 +1,6 @@
 'use strict';
 const assert = require('node:assert/strict');
+const { execFileSync } = require('node:child_process');
 const path = require('node:path');
 const test = require('node:test');
 const { Worker } = require('node:worker_threads');
@@ -12,6 +13,11 @@ const hex = (text) => text.replaceAll(' ', '');
 test('offers its functions', () => {
   assert.deepEqual(Object.keys(addon), [
     'compileSync', 'compile', 'compileSingleSync', 'compileSingle']);
+});
+
+// The renderer's add-on has a stylesheet engine too, which may be of another version.
+test('keeps its copy of the engine to itself', () => {
+  assert.doesNotMatch(execFileSync('nm', ['-DC', '--defined-only', file], { encoding: 'utf8' }), / bo::/);
 });
 
 test('compiles into the stored form', () => {
