@@ -33,6 +33,7 @@ class LinkedRule {
   std::vector<PropertyMeta> declarations() const;
   // The conditions of the media blocks around the rule, the outermost first.
   std::vector<std::string> media_queries() const;
+  // "@media screen { .a { color: red; } }"
   std::string text() const;
 
   // Calls f(property, is_important, is_disabled) for every property in order.

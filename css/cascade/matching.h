@@ -1,8 +1,8 @@
 // Which rules apply to an element, and which of their declarations win.
 //
 //   MatchedRuleList matched = sheets.match(ancestors_and_element);
-//   matched.merge_node_properties(element, &parent, matched.get_current_font_size(...),
-//   inline_style);
+//   float font_size = matched.get_current_font_size(parent_font_size, inline_style);
+//   matched.merge_node_properties(element, &parent, font_size, inline_style);
 #pragma once
 
 #include <array>

@@ -166,19 +166,4 @@ std::vector<std::string> media_query_string_list(const Array<Media>& table,
   return texts;
 }
 
-std::string rule_text(const Rule& rule, const Array<Media>& table) {
-  const std::vector<std::string> media = media_query_string_list(table, rule.media_index);
-  std::string text;
-  for (const std::string& condition : media) text.append("@media ").append(condition).append(" { ");
-  text.append(selector_text(rule.selector.fragments)).append(" { ");
-  for (size_t i = 0; i < rule.properties.size(); ++i) {
-    text.append(rule.properties[i].get_property_name()).append(": ");
-    append_css_text(text, rule.properties[i]);
-    text += rule.important.contains(i) ? " !important; " : "; ";
-  }
-  text += '}';
-  for (size_t i = 0; i < media.size(); ++i) text += " }";
-  return text;
-}
-
 }  // namespace bo

@@ -1,6 +1,6 @@
 #pragma once
 
-// Selectors, media blocks and rules written back as text.
+// What a rule applies to, its selectors and media blocks, written back as text.
 
 #include <string>
 #include <vector>
@@ -19,8 +19,5 @@ std::string media_text(const Media& media);
 // Nothing for an index that is none.
 std::vector<std::string> media_query_string_list(const Array<Media>& table,
                                                  const Nullable<uint64_t>& index);
-
-// "@media screen { .a { color: red; } }", with `table` as the media table of the rule's sheet.
-std::string rule_text(const Rule& rule, const Array<Media>& table);
 
 }  // namespace bo

@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "css/cascade/library.h"
+#include "css/cascade/linked_rule.h"
 #include "css/cascade/rule_text.h"
 #include "css/parser/declarations.h"
 #include "css/parser/selectors.h"
@@ -107,6 +108,7 @@ TEST(CssText, ForCssReadersIsReadAgainAsTheSameValue) {
       {"width: env(a, 1px)", "env(a, 1px)"},
       {"content: \"a\\\"b\"", "\"a\\\"b\""},
       {"background-image: url(\"a b.png\")", "url(\"a b.png\")"},
+      {"background-image: element(#a\\.b)", "element(#a\\.b)"},
       {"background-image: conic-gradient(from 90deg at 10% 20%, red, blue)",
        "conic-gradient(from 90deg at 10% 20%, red 0%, blue 100%)"},
       {"animation-name: \\31 a", "\\31 a"},
@@ -143,11 +145,10 @@ StyleSheet parse(std::string_view source) {
 }
 
 TEST(CssText, OfRules) {
-  const StyleSheet sheet = parse(
-      "@media screen and (min-width: 10px) { @media not (prefers-color-scheme: dark) {"
-      ".a, b { width: 1px; margin-top: 2px !important } } }");
-  const StyleSheetV1& body = sheet.get<StyleSheet::V1>();
-  EXPECT_EQ(rule_text(body.rules[0], body.media),
+  const auto sheet = std::make_shared<const StyleSheet>(
+      parse("@media screen and (min-width: 10px) { @media not (prefers-color-scheme: dark) {"
+            ".a, b { width: 1px; margin-top: 2px !important } } }"));
+  EXPECT_EQ(LinkedRule(sheet, sheet->get<StyleSheet::V1>().rules[0]).text(),
             "@media screen and (min-width: 10px) { @media not (prefers-color-scheme: dark) { "
             ".a, b { width: 1px; margin-top: 2px !important; } } }");
 }

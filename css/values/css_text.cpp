@@ -346,7 +346,7 @@ class Writer {
         break;
       case BackgroundImageItem::Element:
         out_ += "element(#";
-        write(image.get<BackgroundImageItem::Element>());
+        write_identifier(image.get<BackgroundImageItem::Element>());
         out_ += ')';
         break;
     }

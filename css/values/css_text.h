@@ -11,8 +11,7 @@ namespace bo {
 
 enum class TextFor : uint8_t {
   // The engine's own short texts: calculations without "calc()", percentages as whole numbers,
-  // strings
-  // without quotes.
+  // strings without quotes.
   Tools,
   // CSS that any reader understands.
   CssReaders
