@@ -17,11 +17,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const bo::InlineRule rule = bo::parse_inline_style(text, warnings);
   for (const bo::Property& property : rule.properties) {
     const std::string value = bo::css_text(property, bo::TextFor::CssReaders);
-    // Variables keep their text, and the size of a layer says "auto" in two ways.
+    // Variables keep their text, the size of a layer says "auto" in two ways, and a list without
+    // filters reads "none" like the keyword.
     const bool is_size =
         property.is(bo::Property::BackgroundSize) || property.is(bo::Property::MaskSize);
     if (value.find("var(") != value.npos || property.is(bo::Property::CustomProperty) ||
-        (is_size && value.find("auto") != value.npos)) {
+        (is_size && value.find("auto") != value.npos) || value == "none") {
       continue;
     }
     const std::string declaration = std::string(property.get_property_name()) + ":" + value;

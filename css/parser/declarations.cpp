@@ -182,16 +182,6 @@ void DeclarationReader::call_hooks(uint32_t start, size_t first, DeclarationList
 
 namespace {
 
-// Calls read(reader, state) on a text of its own.
-template <class Read>
-auto read_text(std::string_view text, Read&& read) {
-  Tokenizer tokenizer(text);
-  tokenizer.read_all();
-  ParseState state{StrBufferPtr(new StrBuffer)};
-  TokenStream in(tokenizer, state);
-  return read(in, state);
-}
-
 // With the semicolon that the last declaration of a style attribute may lack, as warnings quote it.
 std::string complete_style(std::string_view text) {
   std::string complete(trim(text));

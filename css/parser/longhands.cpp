@@ -218,11 +218,11 @@ template <class Value>
 std::optional<Value> read_filter(TokenStream& in) {
   if (in.accept("none")) return Value(Value::None);
   std::vector<FilterFunc> functions;
-  do {
+  while (!in.at_end()) {
     auto function = read_filter_function(in);
     if (!function) return in.fail();
     functions.push_back(std::move(*function));
-  } while (!in.at_end());
+  }
   return Value(as<Value::List>, Array<FilterFunc>::take(functions));
 }
 
@@ -402,14 +402,14 @@ std::optional<Length> read_vertical(TokenStream& in) {
 
 std::optional<Transform> transform(TokenStream& in) {
   std::vector<Item> items;
-  do {
+  while (!in.at_end()) {
     if (in.accept("none")) return Transform(Transform::Series);
     // Words that mean nothing have always been passed over.
     if (in.accept(TokenKind::Ident)) continue;
     auto item = read_transform_function(in);
     if (!item) return in.fail();
     items.push_back(std::move(*item));
-  } while (!in.at_end());
+  }
   return Transform(Array<Item>::take(items));
 }
 

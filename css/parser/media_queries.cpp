@@ -104,4 +104,16 @@ std::optional<Array<MediaQuery>> parse_media_expression_series(TokenStream& in) 
   return Array<MediaQuery>::take(queries);
 }
 
+std::optional<Media> parse_media_expression_only(std::string_view text, Warning* refused) {
+  return read_text(text, [&](TokenStream& in, ParseState&) -> std::optional<Media> {
+    auto queries = parse_media_expression_series(in);
+    if (queries && in.at_end()) return Media{{}, std::move(*queries)};
+    if (refused) {
+      SourcePosition place = in.position(in.offset());
+      *refused = {"Invalid media expression", place.line, place.column, place.line, place.column};
+    }
+    return std::nullopt;
+  });
+}
+
 }  // namespace bo

@@ -254,7 +254,8 @@ class ComplexSelector {
       return true;
     }
     if (set_pseudo_element(name)) {
-      refuse_item("Pseudo-elements should use double colons (::)", in_.offset());
+      // The selector is good all the same.
+      warn("Pseudo-elements should use double colons (::)", start_, in_.offset(), true);
       return true;
     }
     return refuse_item("Unsupported Pseudo Classes. Only support :first-child, :last-child",
@@ -297,12 +298,17 @@ class ComplexSelector {
   }
 
   bool read_nth(bool of_type) {
-    uint32_t start = in_.next_offset();
     auto at_of = [&] {
       return in_.peek().is(TokenKind::Ident) && equals_ignoring_case(in_.peek().text(), "of");
     };
-    while (!in_.at_end() && !at_of()) in_.next();
-    std::optional<Nth> nth = parse_nth(in_.source(start, std::max(start, in_.offset())));
+    std::string formula;  // with a space for every comment
+    for (uint32_t end = in_.next_offset(); !in_.at_end() && !at_of();) {
+      const Token& token = in_.next();
+      if (token.start != end) formula += ' ';
+      formula += in_.source(token.start, token.end);
+      end = token.end;
+    }
+    std::optional<Nth> nth = parse_nth(formula);
     if (!nth) return false;
     if (of_type) {
       return add(PseudoClassesType(as<PseudoClassesType::NthOfType>, nth->step, nth->offset));
@@ -340,14 +346,18 @@ class ComplexSelector {
     return true;
   }
 
-  // --- Warnings: always false, for the caller to return ---
+  // --- Warnings ---
 
-  bool refuse(std::string_view problem, uint32_t from, uint32_t to, bool quote = false) {
+  void warn(std::string message, uint32_t from, uint32_t to, bool quote) {
     std::string_view text = trim(in_.source(from, to));
-    std::string message = "Invalid Selectors: ";
-    message.append(problem).append(". Style Text: ");
+    message += ". Style Text: ";
     message += quote ? quoted(text) : std::string(text);
     in_.warn(message, from, to);
+  }
+
+  // These are always false, for the caller to return.
+  bool refuse(std::string_view problem, uint32_t from, uint32_t to, bool quote = false) {
+    warn(std::string("Invalid Selectors: ").append(problem), from, to, quote);
     return false;
   }
   bool refuse_token(std::string_view problem, const Token& token) {
@@ -407,17 +417,15 @@ std::optional<Selector> parse_selector(TokenStream& in, SelectorScratch& scratch
 }
 
 std::optional<Selector> parse_selector_only(std::string_view text, Warning* refused) {
-  Tokenizer tokenizer(text);
-  tokenizer.read_all();
-  ParseState state{StrBufferPtr(new StrBuffer)};
-  TokenStream in(tokenizer, state);
-  SelectorScratch scratch;
-  std::optional<Selector> selector = parse_selector(in, scratch);
-  if (!selector && refused) {
-    SourcePosition place = in.position(in.offset());
-    *refused = {"Invalid selector", place.line, place.column, place.line, place.column};
-  }
-  return selector;
+  return read_text(text, [&](TokenStream& in, ParseState&) {
+    SelectorScratch scratch;
+    std::optional<Selector> selector = parse_selector(in, scratch);
+    if (!selector && refused) {
+      SourcePosition place = in.position(in.offset());
+      *refused = {"Invalid selector", place.line, place.column, place.line, place.column};
+    }
+    return selector;
+  });
 }
 
 uint16_t weight_of(const SelectorFragment& fragment) {

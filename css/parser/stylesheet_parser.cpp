@@ -283,7 +283,8 @@ class StyleSheetParser {
   std::optional<Array<FontSrc>> read_font_sources() {
     std::vector<FontSrc> sources;
     bool accepted = in_.comma_list([&] {
-      std::optional<FontSrc> source = read_font_source();
+      // With something unknown behind it, such as tech(), a source isn't what it seems.
+      auto source = in_.until(TokenKind::Comma, [&] { return read_font_source(); });
       if (source) sources.push_back(std::move(*source));
       return source.has_value();
     });
@@ -358,6 +359,9 @@ ParsedSheet parse_style_sheet_with_hooks(std::string_view path, std::string_view
         StyleSheet(as<StyleSheet::V1>, std::move(empty)),
         Array<Warning>::of(Warning{"The stylesheet is longer than 2 GB. Ignored.", 0, 1, 0, 1})};
   }
+  // Some editors write a byte order mark, which would become part of the first name.
+  constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
+  if (source.starts_with(byte_order_mark)) source.remove_prefix(byte_order_mark.size());
   return StyleSheetParser(path, source, hooks).parse();
 }
 

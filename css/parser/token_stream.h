@@ -224,4 +224,14 @@ class TokenStream {
   Error error_;
 };
 
+// Calls read(stream, state) on a text of its own.
+template <class Read>
+auto read_text(std::string_view text, Read&& read) {
+  Tokenizer tokenizer(text);
+  tokenizer.read_all();
+  ParseState state{StrBufferPtr(new StrBuffer)};
+  TokenStream in(tokenizer, state);
+  return read(in, state);
+}
+
 }  // namespace bo

@@ -6,7 +6,6 @@
 #include "css/parser/longhands.h"
 #include "css/parser/selectors.h"
 #include "css/parser/stylesheet_parser.h"
-#include "css/parser/text.h"
 #include "css/parser/variables.h"
 #include "css/sheet/json.h"
 #include "css/sheet/resource.h"
@@ -214,13 +213,11 @@ Selector* BOParseSelectorFromString(const char* text) {
 void BOSelectorFree(Selector* selector) { delete selector; }
 
 uint32_t BOParseColorFromString(const char* text) {
-  const Text valid(text);
-  Tokenizer tokenizer(valid);
-  tokenizer.read_all();
-  ParseState state{StrBufferPtr(new StrBuffer)};
-  TokenStream in(tokenizer, state);
-  const std::optional<Color> color = grammar::color(in);
-  if (!color || !in.at_end() || !color->is(Color::Specified)) return 0;
+  const std::optional<Color> color = read_text(Text(text), [](TokenStream& in, ParseState&) {
+    const std::optional<Color> found = grammar::color(in);
+    return in.at_end() ? found : std::nullopt;
+  });
+  if (!color || !color->is(Color::Specified)) return 0;
   const Rgba& rgba = color->get<Color::Specified>();
   return rgba.red | rgba.green << 8 | rgba.blue << 16 | uint32_t(rgba.alpha) << 24;
 }
@@ -230,13 +227,10 @@ char* BOSubstituteVariable(const char* expression, void* user,
                            void (*set_var)(void*, const char*, const char*)) {
   const std::optional<std::string> text =
       parse_and_substitute_var(Text(expression), {user, get_var, set_var});
-  if (!text) return nullptr;
-  const std::string_view trimmed = trim(*text);
   // A zero byte would cut the text short.
-  if (trimmed.find('\0') != trimmed.npos) return nullptr;
-  char* const result = new char[trimmed.size() + 1];
-  std::memcpy(result, trimmed.data(), trimmed.size());
-  result[trimmed.size()] = '\0';
+  if (!text || text->find('\0') != text->npos) return nullptr;
+  char* const result = new char[text->size() + 1];
+  std::memcpy(result, text->c_str(), text->size() + 1);
   return result;
 }
 

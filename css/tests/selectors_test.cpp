@@ -111,6 +111,7 @@ TEST(Selectors, ReadsLists) {
       {":nth-child(-n+3)", ":nth-child(-1n 3)"},
       {":nth-child( +2N - 1 )", ":nth-child(2n -1)"},
       {":nth-child(7)", ":nth-child(0n 7)"},
+      {":nth-child(2n/* x */+/**/1)", ":nth-child(2n 1)"},
       {":nth-child(99999999999n-99999999999)", ":nth-child(2147483647n -2147483647)"},
       {"li:nth-child(2n+1 OF .x, y)", "li:nth-child(2n 1 of .x, y)"},
       {"li:nth-of-type(odd)", "li:nth-of-type(2n 1)"},
@@ -165,8 +166,7 @@ TEST(Selectors, SaysWhatItRefuses) {
   Parsed old_spelling = parse("a:before");
   EXPECT_EQ(old_spelling.selector, "a::before");
   EXPECT_EQ(old_spelling.warnings,
-            "Invalid Selectors: Pseudo-elements should use double colons (::). Style Text: "
-            "\"a:before\" 1-9");
+            "Pseudo-elements should use double colons (::). Style Text: \"a:before\" 1-9");
 }
 
 TEST(Selectors, LimitsTheDepthOfTheTree) {

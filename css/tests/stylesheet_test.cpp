@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "css/parser/declarations.h"
+#include "css/parser/media_queries.h"
 #include "css/sheet/sheet_io.h"
 
 namespace bo {
@@ -161,6 +162,7 @@ TEST(Stylesheet, ReadsImports) {
       {"@import 'a' (width:1em);", "Unsupported media syntax 0:23-0:23"},
       {"a{}@import 'a';", "@import can only appear at the file header part. Ignored. 0:11-0:16"},
       {"@IMPORT 'a';", "Unsupported @IMPORT block 0:8-0:13"},
+      {"\xef\xbb\xbf@import 'a';", ""},
   };
   for (const auto& [source, warnings] : cases) EXPECT_EQ(warnings_of(source), warnings) << source;
 }
@@ -198,6 +200,10 @@ TEST(Stylesheet, ReadsMedia) {
     std::string source = "@media " + std::string(query) + "{}";
     EXPECT_EQ(warnings_of(source), warnings) << source;
   }
+  EXPECT_EQ(parse_media_expression_only("screen, (width: 1px)")->media_queries.size(), 2u);
+  Warning refused;
+  EXPECT_FALSE(parse_media_expression_only("screen print", &refused));
+  EXPECT_EQ(describe(Array<Warning>::of(refused)), "Invalid media expression 0:7-0:7");
 }
 
 TEST(Stylesheet, ReadsKeyframes) {
@@ -243,6 +249,9 @@ TEST(Stylesheet, ReadsFontFaces) {
   EXPECT_EQ(sources[1].get<FontSrc::Local>().get<FontFamilyName::Title>().text(), "B");
   EXPECT_EQ(sources[2].get<FontSrc::Url>().url->text(), "//c");
   EXPECT_EQ(sheet.font_face[1].src[0].get<FontSrc::Url>().url->text(), "a.ttf");
+  // A list that can't be understood doesn't replace the one before.
+  sheet = sheet_of("@font-face{src:local(A);src:url(b) tech(c),url(d)}");
+  EXPECT_TRUE(sheet.font_face[0].src[0].is(FontSrc::Local));
 
   constexpr std::string_view invalid =
       "Invalid font-face property. Only support font-family, src, font-style, font-weight, "

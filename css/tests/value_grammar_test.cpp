@@ -333,12 +333,14 @@ TEST(Values, FiltersAndTransforms) {
                  {"drop-shadow(0 0 2px red)", refused},
                  {"blur(50%)", refused},
                  {"none blur(1px)", refused},
+                 {"", "List([])"},
                  {"foo", refused}});
   expect_values(
       "transform",
       {
           {"none", "Series([])"},
           {"translate(1px) none", "Series([])"},
+          {"", "Series([])"},
           {"foo rotate(10deg)", "Series([Rotate2D(Deg(10))])"},
           {"matrix(1, 0, 0, 1, 10, 20)", "Series([Matrix([1, 0, 0, 1, 10, 20])])"},
           {"translate(1px, 2%) translateX(1px) translateY(1px) translateZ(1px)",
