@@ -4,7 +4,6 @@
 #include <array>
 #include <cfloat>
 #include <charconv>
-#include <limits>
 
 namespace bo {
 namespace {
@@ -65,11 +64,8 @@ double read_long_number(std::string_view text) {
   return value;
 }
 
-// The nearest value that the type can hold.
-template <class T>
-T narrow(double value) {
-  using Limits = std::numeric_limits<T>;
-  return static_cast<T>(std::clamp(value, double{Limits::lowest()}, double{Limits::max()}));
+float to_float(double value) {
+  return static_cast<float>(std::clamp(value, double{-FLT_MAX}, double{FLT_MAX}));
 }
 
 TokenKind closer_of(TokenKind opener) {
@@ -352,7 +348,6 @@ const char* Tokenizer::read_number(const char* start) {
     read_digits();
     decimals = static_cast<size_t>(p - point - 1);
   }
-  bool is_integer = decimals == 0;
   bool is_long = p - first_digit > 7 + (decimals != 0);
   if (at(p) == 'e' || at(p) == 'E') {
     const char* exponent = p + 1;
@@ -360,7 +355,6 @@ const char* Tokenizer::read_number(const char* start) {
     if (is(at(exponent), digit)) {
       while (is(at(exponent), digit)) ++exponent;
       p = exponent;
-      is_integer = false;
       is_long = true;
     }
   }
@@ -378,16 +372,13 @@ const char* Tokenizer::read_number(const char* start) {
 
   add(kind, start, p, kind == TokenKind::Dimension ? unit : text);
   Token& token = tokens_.back();
-  token.is_integer = is_integer;
   if (is_long) {
     double value = read_long_number(text);
-    token.number = narrow<float>(kind == TokenKind::Percentage ? value / 100 : value);
-    token.integer = narrow<int32_t>(value);
+    token.number = to_float(kind == TokenKind::Percentage ? value / 100 : value);
   } else {
     float value = static_cast<float>(digits);
     if (decimals != 0) value /= powers_of_ten[decimals];
     token.number = *start == '-' ? -value : value;
-    token.integer = static_cast<int32_t>(token.number);
   }
   return p;
 }

@@ -54,9 +54,7 @@ struct Token {
     float number = 0;  // Number, Percentage, Dimension
     uint32_t partner;  // openers and closers: index of the other one in the buffer
   };
-  int32_t integer = 0;  // the whole part of a number, as near as 32 bits allow
   TokenKind kind = TokenKind::End;
-  bool is_integer = false;  // written without fraction and exponent
   bool space_before = false;
   bool unterminated = false;  // a String or Url that the end of the text ended
 

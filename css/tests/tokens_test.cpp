@@ -61,16 +61,6 @@ TEST(Tokenizer, SplitsText) {
   for (const auto& [source, tokens] : cases) EXPECT_EQ(describe(source), tokens) << source;
 }
 
-TEST(Tokenizer, KeepsWholeNumbersExact) {
-  Tokenizer tokenizer("16777217 -2147483648 99999999999 1.9");
-  tokenizer.read_all();
-  std::vector<int32_t> integers;
-  for (const Token& token : tokenizer.tokens()) integers.push_back(token.integer);
-  EXPECT_EQ(integers, (std::vector<int32_t>{16777217, INT32_MIN, INT32_MAX, 1}));
-  EXPECT_TRUE(tokenizer.tokens()[2].is_integer);
-  EXPECT_FALSE(tokenizer.tokens()[3].is_integer);
-}
-
 TEST(Tokenizer, ReadsItemByItem) {
   Tokenizer tokenizer("@import 'a'; } b{c{}} @media{d{}}\n e");
   std::vector<std::string_view> items;
