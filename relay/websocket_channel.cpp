@@ -62,6 +62,7 @@ class ToolSocket : public tcp::socket {
         [this, buffers, started = false](auto& self, error_code error = {},
                                          size_t size = 0) mutable {
           if (std::exchange(started, true)) {
+            if (error) tail_.clear();  // lost without a close frame: a message came last
             Remember(beast::buffers_prefix(size, buffers));
             self.complete(error, size);
           } else {

@@ -142,6 +142,13 @@ describe('the relay', { concurrency: true, timeout: 120_000 }, () => {
     });
   }
 
+  it('returns after a lost connection whose last message looks like a close frame', async (t) => {
+    const { tool, tools } = await connected(t);
+    tool.send(BINARY, [0x88, 2, 2000 >> 8, 2000 & 255]);
+    tool.socket.end();
+    await tools.connections.next();
+  });
+
   it('skips malformed messages and keeps the connection', async (t) => {
     const { phone, relay, tool } = await connected(t);
     phone.send(
