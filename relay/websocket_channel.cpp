@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <boost/asio/connect.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/beast/core/bind_handler.hpp>
 #include <boost/beast/core/buffers_prefix.hpp>
 #include <boost/beast/core/buffers_range.hpp>
 #include <boost/beast/websocket.hpp>
@@ -105,11 +107,13 @@ class ToolSocket : public tcp::socket {
   bool write_failed_ = false;
 };
 
-// Beast finds this one by the socket's type.
+// Beast finds this one by the socket's type. It comes after the close frames, and doesn't wait for
+// the tool to hang up, which may forget to.
 template <class Handler>
-void async_teardown(beast::role_type role, ToolSocket& socket, Handler&& handler) {
-  websocket::async_teardown(role, static_cast<tcp::socket&>(socket),
-                            std::forward<Handler>(handler));
+void async_teardown(beast::role_type, ToolSocket& socket, Handler&& handler) {
+  error_code ignored;
+  socket.shutdown(tcp::socket::shutdown_send, ignored);
+  net::post(beast::bind_front_handler(std::forward<Handler>(handler), error_code()));
 }
 
 bool IsPort(std::string_view text) {
@@ -203,10 +207,6 @@ net::awaitable<void> WebSocketChannel::Open(Connection& connection) {
   }));
   co_await stream.async_handshake(url_.authority, url_.target, net::use_awaitable);
 
-  // For the end of the connection: a tool that has sent its close frame may forget to hang up.
-  stream.set_option({.handshake_timeout = kConnectTimeout,
-                     .idle_timeout = websocket::stream_base::none(),
-                     .keep_alive_pings = false});
   stream.read_message_max(0);  // no limit
   stream.auto_fragment(false);
   stream.write_buffer_bytes(kChunkSize);

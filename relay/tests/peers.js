@@ -175,11 +175,11 @@ class Tool {
     this.socket.write(webSocketFrame(opcode, Buffer.from(payload), final));
   }
 
-  // Ends the session as a WebSocket server does: it waits for the answer, then hangs up.
+  // Ends the session, but forgets to hang up: that is left to the relay.
   async close(code, reason = '') {
     this.send(CLOSE, Buffer.concat([Buffer.from([code >> 8, code & 255]), Buffer.from(reason)]));
     await this.messages.next(({ opcode }) => opcode === CLOSE);
-    this.socket.end();
+    await this.closed;
   }
 }
 
