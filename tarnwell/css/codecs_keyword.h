@@ -29,10 +29,8 @@ struct KeywordRow {
   constexpr KeywordRow(EngineKeyword engine, CSSValueID value, uint8_t directions = kAlways)
       : KeywordRow(engine, value, engine, directions) {}
   template <typename EngineKeyword, typename Computed>
-  requires(!std::is_same_v<Computed, Direction>) constexpr KeywordRow(EngineKeyword engine,
-                                                                      CSSValueID value,
-                                                                      Computed computed,
-                                                                      uint8_t directions = kAlways)
+  requires(std::is_enum_v<Computed> && !std::is_same_v<Computed, Direction>) constexpr KeywordRow(
+      EngineKeyword engine, CSSValueID value, Computed computed, uint8_t directions = kAlways)
       : engine(static_cast<uint8_t>(engine)),
         value(value),
         computed(static_cast<uint8_t>(computed)),

@@ -140,14 +140,15 @@ CSSValuePtr ContentCodec::Parse(const bo::ContentType& value) {
   return UnsetKeyword();
 }
 
-std::optional<std::string> ContentCodec::ToComputed(const CSSApplyContext&, const CSSValue& value) {
-  if (value.Is(CSSValueID::kNone) || value.Is(CSSValueID::kNormal)) return std::string();
+std::optional<ContentCodec::Content> ContentCodec::ToComputed(const CSSApplyContext&,
+                                                              const CSSValue& value) {
+  if (value.Is(CSSValueID::kNone) || value.Is(CSSValueID::kNormal)) return Content();
   auto* text = value.As<CSSStringValue>();
-  return text ? std::optional(text->value) : std::nullopt;
+  return text ? std::optional<Content>(text->value) : std::nullopt;
 }
 
-CSSValuePtr ContentCodec::ToValue(const std::string& content) {
-  return content.empty() ? Identifier(CSSValueID::kNormal) : MakeValue<CSSStringValue>(content);
+CSSValuePtr ContentCodec::ToValue(const Content& content) {
+  return content ? MakeValue<CSSStringValue>(*content) : Identifier(CSSValueID::kNormal);
 }
 
 CSSValuePtr WillChangeCodec::Parse(const bo::WillChangeType& value) {

@@ -30,12 +30,13 @@ struct FontFeaturesCodec {
   static constexpr std::string_view kReport = "[ZTSS] unsupported font-feature-settings value:";
 };
 
-// "none" and "normal" are an empty text.
+// "none" and "normal" are no text, which isn't the same as an empty one.
 struct ContentCodec {
+  using Content = std::optional<std::string>;
+
   static CSSValuePtr Parse(const bo::ContentType& value);
-  static std::optional<std::string> ToComputed(const CSSApplyContext& context,
-                                               const CSSValue& value);
-  static CSSValuePtr ToValue(const std::string& content);
+  static std::optional<Content> ToComputed(const CSSApplyContext& context, const CSSValue& value);
+  static CSSValuePtr ToValue(const Content& content);
 };
 
 struct WillChangeCodec {

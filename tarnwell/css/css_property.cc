@@ -137,6 +137,14 @@ constexpr auto kPropertyOfTag = [] {
   return ids;
 }();
 
+// The engine keeps the blanks around the text, which would hide words such as "inherit".
+std::string_view WithoutBlanksAround(std::string_view text) {
+  constexpr std::string_view kBlanks = " \t\n\r\f";
+  const size_t first = text.find_first_not_of(kBlanks);
+  if (first == text.npos) return {};
+  return text.substr(first, text.find_last_not_of(kBlanks) + 1 - first);
+}
+
 void AddCustomProperty(const bo::Property& property, bool important,
                        std::vector<CSSPropertyValue>& values) {
   const bo::CustomPropertyType& value = property.get<bo::Property::CustomProperty>();
@@ -145,8 +153,8 @@ void AddCustomProperty(const bo::Property& property, bool important,
   }
   const bo::NameAndText& declaration = value.get<bo::CustomProperty::Expr>();
   const base::AtomString name = ToAtom(declaration.name);
-  CSSValuePtr text =
-      MakeValue<CSSCustomPropertyDeclaration>(CSSCustomProperty{name, ToAtom(declaration.text)});
+  CSSValuePtr text = MakeValue<CSSCustomPropertyDeclaration>(CSSCustomProperty{
+      name, base::AtomString::FromUtf8(WithoutBlanksAround(declaration.text.text()))});
   values.push_back({{CSSPropertyID::kVariable, name}, std::move(text), important});
 }
 

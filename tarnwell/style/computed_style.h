@@ -131,7 +131,8 @@ class ComputedStyle : public base::RefCountedThreadSafe<ComputedStyle> {
     std::vector<ShadowData> box_shadow;
     FilterOperations filter;
     FilterOperations backdrop_filter;
-    std::string content;  // Of a pseudo-element, as UTF-8.
+    // Of a pseudo-element, as UTF-8. With an empty text it is shown, without any it isn't.
+    std::optional<std::string> content;
     LazyRecord<CSSTransitionData> transitions;
     LazyRecord<CSSAnimationData> animations;
 

@@ -218,6 +218,8 @@ TEST(CSSPropertyTest, ComputedValues) {
       {"aspect-ratio: 4 / 2", [](S s) { return s.box().aspect_ratio == Length::Percent(2); }},
       {"font-weight: 950", [](S s) { return s.inherited().font_weight == FontWeight::k400; }},
       {"font-weight: bold", [](S s) { return s.inherited().font_weight == FontWeight::k700; }},
+      {"display: inline-flex",
+       [](S s) { return s.non_inherited().display == bo::Display::InlineFlex; }},
       // What isn't supported: unset, though an alignment is normal, and a colour is transparent.
       {"justify-content: center; justify-content: left",
        [](S s) { return s.flexible().justify_content == bo::JustifyContent::FlexStart; }},
@@ -274,6 +276,8 @@ TEST(CSSPropertyTest, ComputedValues) {
        [](S s) { return s.inherited().line_height == LineHeight(Length::Percent(1.5)); }},
       {"width: 10px; max-width: 5px; max-width: initial",
        [](S s) { return s.box().max_width.kind() == Kind::Undefined; }},
+      {"content: ''", [](S s) { return s.non_inherited().content == ""; }},
+      {"content: 'x'; content: none", [](S s) { return !s.non_inherited().content; }},
       // Motion.
       {"transition: margin 1s",
        [](S s) { return s.non_inherited().transitions->properties == std::vector{kInvalid}; }},
