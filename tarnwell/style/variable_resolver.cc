@@ -19,10 +19,11 @@ std::vector<CSSPropertyValue> ParseWithVariables(const StyleVariables& variables
   return css::CSSParser::ParseProperty(property, substituted->Utf8());
 }
 
+// Both axes of "overflow" declare the same property: as in a rule, the last one counts.
 CSSValuePtr ValueOf(CSSPropertyID id, const std::vector<CSSPropertyValue>& declarations) {
-  auto found = std::ranges::find(declarations, id,
+  auto found = std::ranges::find(declarations.rbegin(), declarations.rend(), id,
                                  [](const CSSPropertyValue& value) { return value.name.id; });
-  if (found == declarations.end() || found->value->kind() == CSSValue::Kind::kVariableReference) {
+  if (found == declarations.rend() || found->value->kind() == CSSValue::Kind::kVariableReference) {
     return UnsetKeyword();
   }
   return found->value;

@@ -80,10 +80,12 @@ INSTANTIATE_TEST_SUITE_P(
          {"view.a = border:5px solid black", "view.b = border-left:none",
           "view.c = border-top:2px solid red;border-left-style:none"}},
         {"VariablesInShorthands",
-         ".a{--x:row wrap;flex-flow:var(--x)} .b{--f:italic bold 12px/30px serif;font:var(--f)}",
+         ".a{--x:row wrap;flex-flow:var(--x)} .b{--f:italic bold 12px/30px serif;font:var(--f)}"
+         ".c{--o:scroll hidden;overflow:var(--o)}",
          {"view.a = flex-direction:row;flex-wrap:wrap",
           "view.b = font-style:italic;font-weight:700;font-size:12px;line-height:30px;"
-          "font-family:serif"}},
+          "font-family:serif",
+          "view.c = overflow:hidden"}},
         {"SubjectsWithoutANameMatchNothing",
          "view{color:rgb(1,1,1)} .q *{color:rgb(6,6,6)} :first-child{color:rgb(6,6,6)}",
          {"view.q", " view = color:rgb(1,1,1)"}},
