@@ -94,6 +94,9 @@ struct BorrowedBuffers {
   std::string_view borrow(napi_value value) {
     void* data = nullptr;
     size_t length = 0;
+    // Node 18 ends the process when it is asked for the bytes of anything else; no value at all is
+    // the same error to every Node.
+    if (!call<bool>(env, napi_is_buffer, value)) value = nullptr;
     check(env, napi_get_buffer_info(env, value, &data, &length));
     values.push_back(value);
     return {static_cast<const char*>(data), length};
