@@ -1,14 +1,17 @@
 #include "serializer/writer.h"
 
-#include <utility>
+#include <new>
 
 namespace bo {
 
 void Writer::enlarge(size_t more) {
-  capacity_ = (capacity_ + more) * 2;
-  std::unique_ptr<uint8_t[]> larger(new uint8_t[capacity_]);
-  if (size_) std::memcpy(larger.get(), data_.get(), size_);
-  data_ = std::move(larger);
+  const size_t capacity = (capacity_ + more) * 2;
+  // Large buffers can grow where they are, without a copy.
+  void* const memory = std::realloc(data_.get(), capacity);
+  if (!memory) throw std::bad_alloc();
+  (void)data_.release();
+  data_.reset(static_cast<uint8_t*>(memory));
+  capacity_ = capacity;
 }
 
 void Writer::close_large_segment(size_t prefix, size_t content) {

@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <string_view>
@@ -59,7 +60,10 @@ class Writer {
   void enlarge(size_t more);
   void close_large_segment(size_t prefix, size_t content);
 
-  std::unique_ptr<uint8_t[]> data_;
+  struct Free {
+    void operator()(uint8_t* memory) const { std::free(memory); }
+  };
+  std::unique_ptr<uint8_t[], Free> data_;
   size_t size_ = 0;
   size_t capacity_ = 0;
   bool too_large_ = false;

@@ -5,15 +5,17 @@
 // Every type of this engine that is stored in them keeps one promise, which makes moving cheap: its
 // all-zero bytes are a valid empty value that owns nothing, and its bytes may be moved in memory.
 
+#include <algorithm>
 #include <cassert>
 #include <cstddef>
 #include <cstdint>
-#include <cstdlib>
 #include <cstring>
 #include <memory>
 #include <new>
 #include <utility>
 #include <vector>
+
+#include "css/base/sheet_memory.h"
 
 namespace bo {
 
@@ -30,11 +32,7 @@ class Array {
   static Array take(std::vector<T>& scratch, size_t from = 0) {
     Array result;
     result.reallocate(scratch.size() - from);
-    const size_t bytes = result.size() * sizeof(T);
-    if (bytes) {
-      std::memcpy(static_cast<void*>(result.data_), scratch.data() + from, bytes);
-      std::memset(static_cast<void*>(scratch.data() + from), 0, bytes);
-    }
+    std::uninitialized_move(scratch.begin() + from, scratch.end(), result.data_);
     scratch.erase(scratch.begin() + from, scratch.end());
     return result;
   }
@@ -62,7 +60,7 @@ class Array {
   }
   ~Array() {
     std::destroy_n(data_, size_);
-    std::free(data_);
+    SheetMemory::free(data_);
   }
 
   // Keeps the items that still fit; new ones are empty.
@@ -101,15 +99,13 @@ class Array {
   // Moves the items as bytes.
   void reallocate(size_t size) {
     if (size == size_) return;
-    if (size == 0) {
-      std::free(std::exchange(data_, nullptr));
-    } else {
-      void* const memory = size <= SIZE_MAX / sizeof(T)
-                               ? std::realloc(static_cast<void*>(data_), size * sizeof(T))
-                               : nullptr;
-      if (!memory) throw std::bad_alloc();
-      data_ = static_cast<T*>(memory);
+    static_assert(alignof(T) <= alignof(void*));
+    if (size > SIZE_MAX / sizeof(T)) throw std::bad_alloc();
+    T* const memory = size ? static_cast<T*>(SheetMemory::allocate(size * sizeof(T))) : nullptr;
+    if (const size_t kept = std::min<size_t>(size, size_)) {
+      std::memcpy(static_cast<void*>(memory), data_, kept * sizeof(T));
     }
+    SheetMemory::free(std::exchange(data_, memory));
     size_ = size;
   }
 
@@ -122,14 +118,21 @@ template <class T>
 class Box {
  public:
   Box() = default;
-  Box(T value) : value_(new T(std::move(value))) {}
-  Box(const Box& other) : value_(other.value_ ? new T(*other.value_) : nullptr) {}
+  Box(T value) : value_(new (SheetMemory::allocate(sizeof(T))) T(std::move(value))) {
+    static_assert(alignof(T) <= alignof(void*));
+  }
+  Box(const Box& other) : Box() {
+    if (other) *this = Box(T(*other));
+  }
   Box(Box&& other) noexcept : value_(std::exchange(other.value_, nullptr)) {}
   Box& operator=(Box other) noexcept {
     std::swap(value_, other.value_);
     return *this;
   }
-  ~Box() { delete value_; }
+  ~Box() {
+    if (value_) std::destroy_at(value_);
+    SheetMemory::free(value_);
+  }
 
   // An empty value, to be filled in place.
   T& emplace() { return *(*this = Box(T())).value_; }

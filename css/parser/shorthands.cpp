@@ -150,8 +150,9 @@ template <class Item, class Part>
 Array<Part> take_parts(std::vector<Item>& items, std::optional<Part> Item::*part,
                        const std::type_identity_t<Part>& missing) {
   Array<Part> parts(items.size());
-  std::ranges::transform(items, parts.begin(),
-                         [&](Item& item) { return take_or(item.*part, missing); });
+  std::ranges::transform(items, parts.begin(), [&](Item& item) {
+    return item.*part ? std::move(*(item.*part)) : missing;
+  });
   return parts;
 }
 
@@ -223,9 +224,11 @@ void declare_positions(Declarations& out, Array<BackgroundPositionItem> items) {
     });
     return BackgroundPosition(std::move(values));
   };
-  declare<both>(out, BackgroundPosition(items));
-  declare<x>(out, axis(&PositionPair::horizontal));
-  declare<y>(out, axis(&PositionPair::vertical));
+  BackgroundPosition horizontal = axis(&PositionPair::horizontal);
+  BackgroundPosition vertical = axis(&PositionPair::vertical);
+  declare<both>(out, BackgroundPosition(std::move(items)));
+  declare<x>(out, std::move(horizontal));
+  declare<y>(out, std::move(vertical));
 }
 
 // The parts that backgrounds and masks share and declare alike.

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "css/base/sheet_memory.h"
 #include "css/parser/declarations.h"
 #include "css/parser/import_path.h"
 #include "css/parser/longhands.h"
@@ -362,6 +363,7 @@ ParsedSheet parse_style_sheet_with_hooks(std::string_view path, std::string_view
   // Some editors write a byte order mark, which would become part of the first name.
   constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
   if (source.starts_with(byte_order_mark)) source.remove_prefix(byte_order_mark.size());
+  const SheetMemory memory;
   return StyleSheetParser(path, source, hooks).parse();
 }
 

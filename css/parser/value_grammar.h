@@ -115,7 +115,7 @@ template <size_t most, class Value>
 Few<Value> up_to(TokenStream& in, std::optional<Value> (*read)(TokenStream&)) {
   static_assert(most <= Few<Value>::capacity);
   Few<Value> values;
-  while (values.size() < most) {
+  while (values.size() < most && !in.at_end()) {
     auto value = in.attempt([&] { return read(in); });
     if (!value) break;
     values.push_back(std::move(*value));
@@ -136,7 +136,7 @@ bool in_any_order(TokenStream& in, Components&&... components) {
     };
     return (read(components) || ...);
   };
-  while (read_one()) {
+  while (!in.at_end() && read_one()) {
   }
   return std::ranges::count(found, true) > 0;
 }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "css/base/sheet_memory.h"
 #include "css/base/stored.h"
 
 namespace bo {
@@ -155,6 +156,7 @@ OwnedBytes store(const Array<ImportIndexEntry>& index) {
 }
 
 std::optional<Error> load(const LentBytes& from, StyleSheet& sheet) {
+  const SheetMemory memory;
   std::optional<Error> error = load_version1(from, "struct StyleSheetV1", 8, [&](StoredReader& in) {
     sheet = StyleSheet(StyleSheet::V1);
     return read_body(in, sheet.get<StyleSheet::V1>());

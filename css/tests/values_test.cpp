@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+#include <vector>
+
 #include "css/base/string_store.h"
 #include "css/sheet/exports.h"
 #include "css/values/initial_values.h"
@@ -41,6 +44,23 @@ TEST(Property, CopiesAndMovesWhatItHolds) {
   EXPECT_TRUE(shadow.is(Property::Unknown));
   shadow = moved;
   EXPECT_EQ(shadow, moved);
+}
+
+// Whoever keeps a part of a sheet needs it after the rest is gone, maybe on another thread.
+TEST(SheetMemory, LastsAsLongAsItsBlocks) {
+  std::vector<Box<uint64_t>> kept;
+  std::vector<Box<uint64_t>> elsewhere;
+  {
+    const SheetMemory memory;
+    for (uint64_t i = 0; i < 100'000; ++i) {
+      Box<uint64_t> block(i);
+      if (i % 1000 == 0) kept.push_back(std::move(block));
+      if (i % 1000 == 1) elsewhere.push_back(std::move(block));
+    }
+  }
+  std::thread([&] { elsewhere.clear(); }).join();
+  const Array<uint64_t> later(100'000);  // would take the place of what was freed too early
+  for (size_t i = 0; i < kept.size(); ++i) EXPECT_EQ(*kept[i], i * 1000);
 }
 
 TEST(Keywords, HaveTheirCssWords) {
