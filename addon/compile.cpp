@@ -35,11 +35,11 @@ class Compiler {
 
   OwnedBuffer import_index() {
     BOStyleSheetImportIndex index = BOStyleSheetResourceGenerateImportIndex(&resource_);
-    OwnedBuffer result = serialize(
+    const std::unique_ptr<BOStyleSheetImportIndex, void (*)(BOStyleSheetImportIndex*)> owner(
+        &index, BOStyleSheetImportIndexFree);
+    return serialize(
         [&](uint64_t* size) { return BOStyleSheetImportIndexSerializeBincode(&index, size); },
         [&](uint64_t* size) { return BOStyleSheetImportIndexSerializeJson(&index, size); });
-    BOStyleSheetImportIndexFree(&index);
-    return result;
   }
 
  private:

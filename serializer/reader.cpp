@@ -29,7 +29,10 @@ const uint8_t* Reader::take(size_t count) {
     return nullptr;
   }
   limit_ -= count;
-  if (size_t(input_end_ - position_) < count) return nullptr;
+  if (size_t(input_end_ - position_) < count) {
+    position_ = input_end_;  // or the rest would be taken for what stands behind the segment
+    return nullptr;
+  }
   return std::exchange(position_, position_ + count);
 }
 

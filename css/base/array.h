@@ -101,11 +101,9 @@ class Array {
     if (size == size_) return;
     static_assert(alignof(T) <= alignof(void*));
     if (size > SIZE_MAX / sizeof(T)) throw std::bad_alloc();
-    T* const memory = size ? static_cast<T*>(SheetMemory::allocate(size * sizeof(T))) : nullptr;
-    if (const size_t kept = std::min<size_t>(size, size_)) {
-      std::memcpy(static_cast<void*>(memory), data_, kept * sizeof(T));
-    }
-    SheetMemory::free(std::exchange(data_, memory));
+    const size_t old_size = size_;
+    size_ = std::min(size, old_size);  // what is left, should there be no memory
+    data_ = static_cast<T*>(SheetMemory::reallocate(data_, old_size * sizeof(T), size * sizeof(T)));
     size_ = size;
   }
 

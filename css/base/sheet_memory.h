@@ -13,6 +13,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 #include <utility>
 
@@ -44,6 +45,20 @@ class SheetMemory {
     } else {
       std::free(block);
     }
+  }
+  // Changes the size of a block, which may be null; what fits stays in it. Large blocks are left to
+  // the heap, which rarely has to copy them: some lists grow item by item.
+  static void* reallocate(void* memory, size_t old_size, size_t size) {
+    if (size > SIZE_MAX / 2) throw std::bad_alloc();
+    if (old_size > kLargestCut && size > kLargestCut) {  // never cut off a chunk
+      void* const block = std::realloc(static_cast<Block*>(memory) - 1, sizeof(Block) + size);
+      if (!block) throw std::bad_alloc();
+      return static_cast<Block*>(block) + 1;
+    }
+    void* const result = size ? allocate(size) : nullptr;
+    if (const size_t kept = std::min(old_size, size)) std::memcpy(result, memory, kept);
+    free(memory);
+    return result;
   }
 
  private:

@@ -209,14 +209,15 @@ ReadStatus read_items(StoredReader& in, Array<Item>& items) {
   if (const ReadStatus status = in.varint(count); status != ReadStatus::Ok) {
     return status == ReadStatus::Ended ? missing_element(in, 0, "struct Array", 1) : status;
   }
-  // A count is only believed as far as items were there already: damaged bytes can't claim much
-  // memory.
+  // A count is only believed as far as items were there already and bytes are left for more:
+  // damaged bytes can't claim much memory.
   constexpr uint64_t kFirstSize = 64;
   constexpr uint64_t kGrowth = 16;
   size_t filled = 0;
   for (; filled < count; ++filled) {
     if (filled == items.size()) {
-      items.resize(std::min(count, std::max(kFirstSize, kGrowth * filled)));
+      items.resize(
+          std::min({count, std::max(kFirstSize, kGrowth * filled), filled + in.remaining() + 1}));
     }
     const ReadStatus status = read_stored(in, items[filled]);
     if (status == ReadStatus::Failed) return status;

@@ -136,5 +136,6 @@ BM_REPEATED(braces, "", "{");
 BM_REPEATED(parentheses, ".a{width:", "(");
 BM_REPEATED(semicolons, ".a{", ";");
 BM_REPEATED(comments, "", "/*");
+BM_REPEATED(negations, ".a", ":not(.b)");
 
 }  // namespace

@@ -52,10 +52,11 @@ void DeclarationReader::read_groups(std::vector<DebugGroup>& groups) {
   DeclarationList list;
   while (true) {
     std::string_view gap = in_.source(in_.offset(), in_.next_offset());
-    for (size_t start; (start = gap.find("/*")) != gap.npos;) {
+    const bool may_descend = in_.depth() < TokenStream::max_depth;
+    for (size_t start; may_descend && (start = gap.find("/*")) != gap.npos;) {
       gap.remove_prefix(start + 2);
       std::string_view comment = gap.substr(0, gap.find("*/"));
-      for (DebugGroup& group : parse_debug_style(comment)) {
+      for (DebugGroup& group : parse_debug_style(comment, in_.depth() + 1)) {
         group.disabled = true;
         groups.push_back(std::move(group));
       }
@@ -204,12 +205,13 @@ InlineRule parse_inline_style(std::string_view text, std::vector<Warning>& warni
   });
 }
 
-std::vector<DebugGroup> parse_debug_style(std::string_view text) {
-  return read_text(complete_style(text), [](TokenStream& in, ParseState&) {
+std::vector<DebugGroup> parse_debug_style(std::string_view text, uint32_t depth) {
+  const auto read = [](TokenStream& in, ParseState&) {
     std::vector<DebugGroup> groups;
     DeclarationReader(in).read_groups(groups);
     return groups;
-  });
+  };
+  return read_text(complete_style(text), read, depth);
 }
 
 InlineRule resolve_variable_expr(std::string_view name, std::string_view value) {

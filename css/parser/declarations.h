@@ -66,7 +66,8 @@ class DeclarationReader {
 };
 
 InlineRule parse_inline_style(std::string_view text, std::vector<Warning>& warnings);
-std::vector<DebugGroup> parse_debug_style(std::string_view text);
+// `depth` counts the comments around the text.
+std::vector<DebugGroup> parse_debug_style(std::string_view text, uint32_t depth = 0);
 
 // What a property has with this value, whose variables are already replaced. Empty if it is
 // refused.

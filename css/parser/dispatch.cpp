@@ -24,11 +24,12 @@ constexpr std::span<const PropertyTag> only(PropertyTag tag) {
 // Both positions are declared together with their axes, so their names belong to shorthands; custom
 // properties have no name of their own.
 constexpr bool has_own_route(PropertyTag tag) {
-  return tag != PropertyTag::CustomProperty && tag != PropertyTag::BackgroundPosition &&
-         tag != PropertyTag::MaskPosition;
+  return tag != PropertyTag::Unknown && tag != PropertyTag::CustomProperty &&
+         tag != PropertyTag::BackgroundPosition && tag != PropertyTag::MaskPosition;
 }
 
-constexpr size_t route_count = kPropertyCount - 4 + std::size(grammar::shorthands);
+constexpr size_t route_count =
+    std::ranges::count_if(every_tag, has_own_route) + std::size(grammar::shorthands);
 
 constexpr auto routes = [] {
   std::array<Route, route_count> result{};
@@ -44,7 +45,7 @@ constexpr auto routes = [] {
   }
   return result;
 }();
-static_assert(routes.size() == 154 && !routes.back().name.empty());
+static_assert(routes.size() <= UINT8_MAX);  // a slot of the table below is one byte
 
 // --- Finding a route: a perfect hash over the first and last letters of the names ---
 

@@ -6,11 +6,6 @@
 namespace bo::grammar {
 namespace {
 
-bool refuse(TokenStream& in) {
-  in.fail();
-  return false;
-}
-
 template <PropertyTag tag>
 void declare(Declarations& out, DeclaredOf<tag> value) {
   out.emplace_back(as<tag>, std::move(value));
@@ -25,7 +20,7 @@ Value take_or(std::optional<Value>& value, Value other) {
 
 bool overflow(TokenStream& in, Declarations& out) {
   const Few<Overflow> values = up_to<2>(in, keyword<Overflow>);
-  if (values.empty()) return refuse(in);
+  if (values.empty()) return in.refuse();
   const auto [x, y] = split_hv(values);
   declare<Property::OverflowX>(out, x);
   declare<Property::OverflowY>(out, y);
@@ -34,7 +29,7 @@ bool overflow(TokenStream& in, Declarations& out) {
 
 bool scrollbar_color(TokenStream& in, Declarations& out) {
   const Few<Color> values = up_to<2>(in, color);
-  if (values.empty()) return refuse(in);
+  if (values.empty()) return in.refuse();
   const auto [x, y] = split_hv(values);
   declare<Property::ZtScrollbarXColor>(out, x);
   declare<Property::ZtScrollbarYColor>(out, y);
@@ -54,7 +49,7 @@ bool flex(TokenStream& in, Declarations& out) {
     basis = Length::Auto;
   } else {
     const auto read_factors = [&] { return !(factors = up_to<2>(in, number)).empty(); };
-    if (!in_any_order(in, read_factors, into(basis, in, length))) return refuse(in);
+    if (!in_any_order(in, read_factors, into(basis, in, length))) return in.refuse();
     if (factors.empty()) factors.push_back(Number(0.0f));
     if (factors.size() == 1) factors.push_back(Number(1.0f));
   }
@@ -110,7 +105,7 @@ bool border(TokenStream& in, Declarations& out) {
   if (!in_any_order(in, first_into(width, in, line_width),
                     first_into(style, in, keyword<BorderStyle>),
                     first_into(edge_color, in, color))) {
-    return refuse(in);
+    return in.refuse();
   }
   declare_edges<Property::BorderTopWidth, Property::BorderRightWidth, Property::BorderBottomWidth,
                 Property::BorderLeftWidth>(
@@ -125,10 +120,10 @@ bool border(TokenStream& in, Declarations& out) {
 
 bool border_radius(TokenStream& in, Declarations& out) {
   Few<Length> horizontal = up_to<4>(in, length);
-  if (horizontal.empty()) return refuse(in);
+  if (horizontal.empty()) return in.refuse();
   Few<Length> vertical = horizontal;
   if (in.accept('/')) vertical = up_to<4>(in, length);
-  if (vertical.empty()) return refuse(in);
+  if (vertical.empty()) return in.refuse();
   auto x = split_edges(std::move(horizontal));
   auto y = split_edges(std::move(vertical));
   const auto corner = [&](size_t i) {
@@ -264,7 +259,7 @@ bool transition(TokenStream& in, Declarations& out) {
                         into(item.duration, in, duration), into(item.timing, in, timing_function),
                         into(item.delay, in, delay));
   };
-  if (!in.comma_list(read_item)) return refuse(in);
+  if (!in.comma_list(read_item)) return in.refuse();
   using Item = TransitionItem;
   declare_parts<Property::TransitionProperty>(out, items, &Item::property,
                                               TransitionPropertyItem::All);
@@ -288,7 +283,7 @@ bool animation(TokenStream& in, Declarations& out) {
                         into(item.play_state, in, keyword<AnimationPlayStateItem>),
                         into(item.name, in, animation_ident));
   };
-  if (!in.comma_list(read_item)) return refuse(in);
+  if (!in.comma_list(read_item)) return in.refuse();
   using Item = AnimationItem;
   using Count = AnimationIterationCountItem;
   declare_parts<Property::AnimationDuration>(out, items, &Item::duration, 0);
@@ -337,7 +332,7 @@ bool background(TokenStream& in, Declarations& out) {
                         into(layer.origin, in, keyword<BackgroundOriginItem>),
                         into(layer.clip, in, keyword<BackgroundClipItem>));
   };
-  if (!in.comma_list(read_layer)) return refuse(in);
+  if (!in.comma_list(read_layer)) return in.refuse();
   declare<Property::BackgroundColor>(
       out, layers.back().color.value_or(Color(as<Color::Specified>, Rgba{0, 0, 0, 0})));
   declare_images<Property::BackgroundImage, Property::BackgroundRepeat,
@@ -358,7 +353,7 @@ bool mask(TokenStream& in, Declarations& out) {
                         into(layer.origin, in, keyword<BackgroundOriginItem>),
                         into(layer.clip, in, keyword<BackgroundClipItem>));
   };
-  if (!in.comma_list(read_layer)) return refuse(in);
+  if (!in.comma_list(read_layer)) return in.refuse();
   declare_images<Property::MaskImage, Property::MaskRepeat, Property::MaskPosition,
                  Property::MaskPositionX, Property::MaskPositionY, Property::MaskSize>(out, layers);
   declare_boxes<Property::MaskOrigin, Property::MaskClip>(out, layers);

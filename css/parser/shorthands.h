@@ -63,19 +63,14 @@ bool read_longhand(TokenStream& in, Declarations& out) {
 // The values of the properties in any order. Those that are missing stay as they are.
 template <PropertyTag... tags>
 bool any_of(TokenStream& in, Declarations& out) {
-  if (in_any_order(in, [&] { return read_longhand<tags>(in, out); }...)) return true;
-  in.fail();
-  return false;
+  return in_any_order(in, [&] { return read_longhand<tags>(in, out); }...) || in.refuse();
 }
 
 // One to four values for top, right, bottom and left.
 template <PropertyTag top, PropertyTag right, PropertyTag bottom, PropertyTag left>
 bool edges(TokenStream& in, Declarations& out) {
   auto values = up_to<4>(in, detail::reader_of<top>);
-  if (values.empty()) {
-    in.fail();
-    return false;
-  }
+  if (values.empty()) return in.refuse();
   auto [a, b, c, d] = split_edges(std::move(values));
   out.emplace_back(as<top>, std::move(a));
   out.emplace_back(as<right>, std::move(b));

@@ -119,12 +119,7 @@ class StyleSheetParser {
   }
 
   std::optional<std::string_view> read_import_url() {
-    const Token& token = in_.next();
-    if (token.is(TokenKind::String) || token.is(TokenKind::Url)) return token.text();
-    if (!token.is(TokenKind::Function) || !equals_ignoring_case(token.text(), "url")) {
-      return in_.fail();
-    }
-    return in_.nested([&] { return read_string(); });
+    return in_.peek().is(TokenKind::String) ? read_string() : grammar::url(in_);
   }
 
   std::optional<std::string_view> read_string() {
@@ -363,7 +358,7 @@ ParsedSheet parse_style_sheet_with_hooks(std::string_view path, std::string_view
   // Some editors write a byte order mark, which would become part of the first name.
   constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
   if (source.starts_with(byte_order_mark)) source.remove_prefix(byte_order_mark.size());
-  const SheetMemory memory;
+  SheetMemory memory;
   return StyleSheetParser(path, source, hooks).parse();
 }
 

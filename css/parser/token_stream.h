@@ -226,11 +226,11 @@ class TokenStream {
 
 // Calls read(stream, state) on a text of its own.
 template <class Read>
-auto read_text(std::string_view text, Read&& read) {
+auto read_text(std::string_view text, Read&& read, uint32_t depth = 0) {
   Tokenizer tokenizer(text);
   tokenizer.read_all();
   ParseState state{StrBufferPtr(new StrBuffer)};
-  TokenStream in(tokenizer, state);
+  TokenStream in(tokenizer, state, depth);
   return read(in, state);
 }
 

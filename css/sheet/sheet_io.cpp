@@ -156,7 +156,7 @@ OwnedBytes store(const Array<ImportIndexEntry>& index) {
 }
 
 std::optional<Error> load(const LentBytes& from, StyleSheet& sheet) {
-  const SheetMemory memory;
+  SheetMemory memory;
   std::optional<Error> error = load_version1(from, "struct StyleSheetV1", 8, [&](StoredReader& in) {
     sheet = StyleSheet(StyleSheet::V1);
     return read_body(in, sheet.get<StyleSheet::V1>());

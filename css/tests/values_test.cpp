@@ -51,7 +51,7 @@ TEST(SheetMemory, LastsAsLongAsItsBlocks) {
   std::vector<Box<uint64_t>> kept;
   std::vector<Box<uint64_t>> elsewhere;
   {
-    const SheetMemory memory;
+    SheetMemory memory;
     for (uint64_t i = 0; i < 100'000; ++i) {
       Box<uint64_t> block(i);
       if (i % 1000 == 0) kept.push_back(std::move(block));

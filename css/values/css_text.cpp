@@ -49,11 +49,6 @@ constexpr std::string_view field_separator<AspectRatio> = " / ";
 template <>
 constexpr std::string_view field_separator<CustomProperty> = ":";
 
-template <class T>
-struct IsArray : std::false_type {};
-template <class T>
-struct IsArray<Array<T>> : std::true_type {};
-
 class Writer {
  public:
   Writer(std::string& out, TextFor reader) : out_(out), for_css_(reader == TextFor::CssReaders) {}
@@ -73,7 +68,7 @@ class Writer {
   void write_payload(Tag tag, const Payload& payload) {
     if constexpr (std::is_same_v<Payload, Unit>) {
       out_ += keyword_texts<Tag>[size_t(tag)];
-    } else if constexpr (IsArray<Payload>::value) {
+    } else if constexpr (requires { payload.begin(); }) {
       write_items(payload, list_separator<T>);
     } else if constexpr (std::is_aggregate_v<Payload>) {
       write_fields(payload, field_separator<T>);

@@ -117,6 +117,10 @@ TEST(Segments, MayRunPastTheInput) {
       "\x02\x05"
       "ab"sv);
   EXPECT_EQ(short_segment.segment([&] { return short_segment.byte_run(run); }), Ended);
+  Reader cut_off("\x04\x01\x02\x03"sv);
+  float number;
+  EXPECT_EQ(cut_off.segment([&] { return cut_off.f32(number); }), Ended);
+  EXPECT_EQ(cut_off.byte(byte), Ended);
 }
 
 TEST(Segments, HaveALimitOfDepth) {
