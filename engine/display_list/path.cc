@@ -249,7 +249,7 @@ Path Path::Transformed(const Matrix& matrix) const {
 }
 
 bool Path::IsFinite() const {
-  // One sum in place of a test for each number: zero times infinity or NaN is NaN.
+  // One product in place of a test for each number: zero times infinity or NaN is NaN.
   float product = 0;
   for (const Point point : points_) product = product * point.x * point.y;
   return product == 0;

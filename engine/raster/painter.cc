@@ -92,9 +92,7 @@ void Apply(const ImageFilter& filter, const PixelView& view, const PlaneMatrix& 
       const auto copy = Bitmap::Allocate(view.bounds.Width(), view.bounds.Height());
       if (!unscaled || !copy) return;
       const PixelView old = PixelView::Of(*copy, view.bounds.left, view.bounds.top);
-      for (int y = view.bounds.top; y < view.bounds.bottom; ++y) {
-        std::copy_n(view.Row(y), view.bounds.Width(), old.Row(y));
-      }
+      Copy(view, old);
       const auto back = (scale * PlaneMatrix::Of(transform.matrix) * *unscaled).Inverse();
       // Flattened to nothing, it shows nothing.
       const PlaneMatrix nowhere{0, 0, 0, 0, 0, 0, 0, 0, -1};
@@ -211,14 +209,10 @@ void Painter::SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
   const auto copy = Bitmap::Allocate(seen.Width(), seen.Height());
   if (!copy) return;
   const PixelView picture = PixelView::Of(*copy, seen.left, seen.top);
-  for (int y = seen.top; y < seen.bottom; ++y) {
-    std::copy_n(behind.Part(seen).Row(y), seen.Width(), picture.Row(y));
-  }
+  Copy(behind, picture);
   Apply(*backdrop, picture, plane);
   const IRect shown = region.Intersect(seen);
-  for (int y = shown.top; y < shown.bottom; ++y) {
-    std::copy_n(picture.Part(shown).Row(y), shown.Width(), layers_.back().view.Part(shown).Row(y));
-  }
+  if (!shown.IsEmpty()) Copy(picture, layers_.back().view.Part(shown));
   cairo_surface_mark_dirty(layers_.back().surface.get());
 }
 
@@ -375,9 +369,7 @@ void Painter::Blend(const Source& source, const IRect& region, DlBlendMode mode,
   if (!copy) return;
   const PixelView blended = PixelView::Of(*copy, region.left, region.top);
   cairo_surface_flush(layers_.back().surface.get());
-  for (int y = region.top; y < region.bottom; ++y) {
-    std::copy_n(layers_.back().view.Part(region).Row(y), region.Width(), blended.Row(y));
-  }
+  Copy(layers_.back().view, blended);
   BlendOnto(blended, source.pattern.get(), mode);
   const CairoPattern result(cairo_pattern_create_for_surface(SurfaceOf(blended).get()));
   cairo_pattern_set_filter(result.get(), CAIRO_FILTER_NEAREST);

@@ -22,6 +22,12 @@ IRect RoundOut(const Rect& rect) {
           whole(std::ceil(rect.bottom))};
 }
 
+void Copy(const PixelView& from, const PixelView& to) {
+  for (int y = to.bounds.top; y < to.bounds.bottom; ++y) {
+    std::copy_n(from.Part(to.bounds).Row(y), to.bounds.Width(), to.Row(y));
+  }
+}
+
 Mask Mask::Allocate(const IRect& bounds) {
   Mask mask;
   mask.bounds = bounds;

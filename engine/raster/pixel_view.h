@@ -60,6 +60,9 @@ struct PixelView {
   }
 };
 
+// Fills `to` with the same part of `from`, which has to hold all of it.
+void Copy(const PixelView& from, const PixelView& to);
+
 // The cover of a shape: how much of each pixel it fills, 0 to 255.
 struct Mask {
   std::unique_ptr<uint8_t[]> values;

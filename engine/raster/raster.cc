@@ -31,18 +31,14 @@ int BackdropReach(const DisplayList& list) {
         const Rect point{0, 0, 1e-3f, 1e-3f};
         const Rect spread =
             PlaneMatrix::Of(states.back()).MapBounds(FilteredBounds(*layer->backdrop, point));
-        reach += std::max(spread.Width(), spread.Height()) / 2;
+        const float radius = std::max(spread.Width(), spread.Height()) / 2;
+        // Written so that NaN, which comes of a layer infinitely far off, adds nothing.
+        if (radius > 0) reach += radius;
       }
     }
   }
   constexpr float kFarthest = 4096;
   return static_cast<int>(std::ceil(std::min(reach, kFarthest)));
-}
-
-void Copy(const PixelView& from, const PixelView& to) {
-  for (int y = to.bounds.top; y < to.bounds.bottom; ++y) {
-    std::copy_n(from.Part(to.bounds).Row(y), to.bounds.Width(), to.Row(y));
-  }
 }
 
 }  // namespace

@@ -66,6 +66,22 @@ std::string Render(RsvgHandle* handle, const RsvgRectangle& viewport, double hor
 
 }  // namespace
 
+struct SvgDocument::Dimensions {
+  RsvgLength width;
+  RsvgLength height;
+  gboolean has_view_box;
+  RsvgRectangle view_box;
+};
+
+SvgDocument::SvgDocument(std::shared_ptr<RsvgHandle> handle) : handle_(std::move(handle)) {
+  const auto dimensions = std::make_shared<Dimensions>();
+  gboolean always_true;
+  rsvg_handle_get_intrinsic_dimensions(handle_.get(), &always_true, &dimensions->width,
+                                       &always_true, &dimensions->height, &dimensions->has_view_box,
+                                       &dimensions->view_box);
+  dimensions_ = dimensions;
+}
+
 std::unique_ptr<SvgDocument> SvgDocument::Parse(std::span<const uint8_t> text) {
   // librsvg would unpack gzip, of any size.
   if (text.empty() || text[0] == 0x1f) return nullptr;
@@ -77,21 +93,13 @@ std::unique_ptr<SvgDocument> SvgDocument::Parse(std::span<const uint8_t> text) {
 }
 
 SvgDocument::Size SvgDocument::size() const {
-  RsvgLength width;
-  RsvgLength height;
-  gboolean always_true;
-  rsvg_handle_get_intrinsic_dimensions(handle_.get(), &always_true, &width, &always_true, &height,
-                                       nullptr, nullptr);
-  return {ToPixels(width, container_size_.width), ToPixels(height, container_size_.height)};
+  return {ToPixels(dimensions_->width, container_size_.width),
+          ToPixels(dimensions_->height, container_size_.height)};
 }
 
 std::optional<SvgDocument::Size> SvgDocument::view_box_size() const {
-  gboolean has_view_box;
-  RsvgRectangle view_box;
-  rsvg_handle_get_intrinsic_dimensions(handle_.get(), nullptr, nullptr, nullptr, nullptr,
-                                       &has_view_box, &view_box);
-  if (!has_view_box) return std::nullopt;
-  return Size{view_box.width, view_box.height};
+  if (!dimensions_->has_view_box) return std::nullopt;
+  return Size{dimensions_->view_box.width, dimensions_->view_box.height};
 }
 
 std::shared_ptr<Bitmap> SvgDocument::Draw(int width, int height, double horizontal_scale,

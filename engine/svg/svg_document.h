@@ -41,9 +41,13 @@ class SvgDocument {
                                std::chrono::milliseconds patience = std::chrono::seconds(30));
 
  private:
-  explicit SvgDocument(std::shared_ptr<RsvgHandle> handle) : handle_(std::move(handle)) {}
+  struct Dimensions;
 
+  explicit SvgDocument(std::shared_ptr<RsvgHandle> handle);
+
+  // Takes one thread at a time, and a drawing that was given up goes on using it.
   const std::shared_ptr<RsvgHandle> handle_;
+  std::shared_ptr<const Dimensions> dimensions_;  // read once, so that they can always be asked for
   Size container_size_;
   std::future<std::string> drawing_;  // the last one; its result is the error
 };

@@ -42,7 +42,7 @@ int64_t NextPort() {
   return ++last_port;
 }
 
-uint32_t NextGroupMark() {
+uint32_t NextTableMark() {
   static std::atomic<uint32_t> last_mark = 0;
   return ++last_mark;
 }
@@ -98,8 +98,8 @@ IsolateGroup::IsolateGroup(std::string name, void* data)
     : name(std::move(name)),
       data(data),
       // Each table recognises its own handles.
-      persistent_handles(2 * NextGroupMark()),
-      weak_handles(2 * NextGroupMark() + 1) {}
+      persistent_handles(NextTableMark()),
+      weak_handles(NextTableMark()) {}
 
 Isolate& IsolateGroup::NewIsolate(std::string name, void* data) {
   Isolate& isolate =

@@ -62,6 +62,12 @@ Field* FindField(const IsolateGroup& group, Class& klass, std::string_view name,
 
 Class& ClassOf(const IsolateGroup& group, Value value) { return *group.classes[ClassIdOf(value)]; }
 
+Members MembersOf(const IsolateGroup& group, Value container) {
+  if (auto* library = As<Library>(container)) return {To<Class>(library->top_level), Side::kStatic};
+  if (auto* klass = As<Class>(container)) return {*klass, Side::kStatic};
+  return {ClassOf(group, container), Side::kInstance};
+}
+
 bool IsSubclass(const Class* klass, const Class& ancestor) {
   while (klass && klass != &ancestor) klass = As<Class>(klass->superclass);
   return klass;
@@ -139,16 +145,13 @@ void WriteField(Isolate& isolate, Field& field, Value instance, Value value) {
 Value GetMember(Thread& thread, Value container, std::string_view name) {
   Isolate& isolate = *thread.isolate;
   const IsolateGroup& group = isolate.group;
-  auto* library = As<Library>(container);
-  auto* klass = library ? &To<Class>(library->top_level) : As<Class>(container);
-  const Side side = klass ? Side::kStatic : Side::kInstance;
-  if (!klass) klass = &ClassOf(group, container);
+  const auto [klass, side] = MembersOf(group, container);
   const Value receiver = side == Side::kStatic ? Value::Absent() : container;
 
-  if (Field* field = FindField(group, *klass, name, side)) {
+  if (Field* field = FindField(group, klass, name, side)) {
     return ReadField(isolate, *field, receiver);
   }
-  Function* function = FindFunction(group, *klass, name, side);
+  Function* function = FindFunction(group, klass, name, side);
   if (!function) return Value::Absent();
   if (function->kind == FunctionDeclaration::Kind::kGetter) {
     return Call(thread, *function, {&receiver, 1});

@@ -17,6 +17,13 @@ Function* FindFunction(const IsolateGroup& group, Class& klass, std::string_view
 Field* FindField(const IsolateGroup& group, Class& klass, std::string_view name, Side side);
 
 Class& ClassOf(const IsolateGroup& group, Value value);
+
+// Where the members of a library, a class or an instance are found.
+struct Members {
+  Class& klass;
+  Side side;
+};
+Members MembersOf(const IsolateGroup& group, Value container);
 bool IsSubclass(const Class* klass, const Class& ancestor);
 bool HasType(const IsolateGroup& group, Value value, const DeclaredType& type);
 

@@ -50,17 +50,15 @@ void Dart_DeletePersistentHandle(Dart_PersistentHandle handle) {
 
 namespace {
 
-uintptr_t NewWeakHandle(const ApiCall& call, Dart_Handle object, const WeakHandle& handle) {
+uintptr_t NewWeakHandle(const ApiCall& call, Dart_Handle object, WeakHandle handle) {
   call.group.CollectIfNeeded(Thread::Current());
-  const Value value = ValueOf(object);
-  if (!value.IsHeapObject() || handle.external_size < 0 ||
+  handle.object = ValueOf(object);
+  if (!handle.object.IsHeapObject() || handle.external_size < 0 ||
       handle.external_size > kLargestExternalSize) {
     return 0;
   }
-  const uintptr_t number = call.group.weak_handles.New(handle);
-  call.group.weak_handles.Find(number)->object = value;
   call.heap.AddExternal(handle.external_size);
-  return number;
+  return call.group.weak_handles.New(handle);
 }
 
 void UpdateWeakHandle(IsolateGroup& group, uintptr_t number, intptr_t external_size,
@@ -282,15 +280,11 @@ Dart_Handle Dart_Invoke(Dart_Handle target, const char* name, intptr_t argument_
   return CallProgram(ApiCall(__func__), [&](const ApiCall& call, Thread& thread) {
     call.CheckPointer("name", name);
     const Value owner = call.Get(target, "target");
-    auto* library = As<Library>(owner);
-    auto* klass = library ? &To<Class>(library->top_level) : As<Class>(owner);
-    Function* function =
-        klass ? FindFunction(call.group, *klass, name, Side::kStatic)
-              : FindFunction(call.group, ClassOf(call.group, owner), name, Side::kInstance);
+    const auto [klass, side] = MembersOf(call.group, owner);
+    Function* function = FindFunction(call.group, klass, name, side);
     if (!function) RaiseNoMember(call, owner, name);
-    return CallChecked(
-        thread, *function,
-        GetArguments(call, argument_count, arguments, klass ? Value::Absent() : owner));
+    const Value receiver = side == Side::kStatic ? Value::Absent() : owner;
+    return CallChecked(thread, *function, GetArguments(call, argument_count, arguments, receiver));
   });
 }
 
