@@ -14,7 +14,9 @@ namespace {
 const char* FindStackEnd() {
   constexpr size_t kLeftToCallbacks = 1024 * 1024;
   pthread_attr_t attributes;
-  if (pthread_getattr_np(pthread_self(), &attributes) != 0) return nullptr;
+  // Fails for the main thread when /proc can't be read; its stack usually has 8 MiB.
+  if (pthread_getattr_np(pthread_self(), &attributes) != 0)
+    return static_cast<const char*>(__builtin_frame_address(0)) - 4 * kLeftToCallbacks;
   void* lowest = nullptr;
   size_t size = 0;
   pthread_attr_getstack(&attributes, &lowest, &size);

@@ -45,7 +45,8 @@ size_t Node::index_of(const Node& child) const {
     if (below > 0) --below;
     if (above + 1 < children_.size()) ++above;
   }
-  return children_[below] == &child ? below : above;
+  child.last_index_ = children_[below] == &child ? below : above;
+  return child.last_index_;
 }
 
 void Node::detach(Node& child, size_t index) {

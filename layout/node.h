@@ -144,7 +144,8 @@ class Node {
   mutable bool base_dependence_known_ = false;
   mutable bool depends_on_parent_[2] = {};
   Node* parent_ = nullptr;
-  size_t last_index_ = 0;  // where the node stood among its siblings when it was last looked up
+  // Where the node stood among its siblings when it was last looked up.
+  mutable size_t last_index_ = 0;
   std::vector<Node*> children_;
   std::unique_ptr<TextCaches> text_caches_;
   std::vector<int32_t> calc_handles_;  // one reference each, in the order in which they came

@@ -17,7 +17,6 @@ using TimeDelta = std::chrono::nanoseconds;
 class TimePoint {
  public:
   constexpr TimePoint() = default;
-  static constexpr TimePoint FromNanoseconds(int64_t nanoseconds) { return TimePoint(nanoseconds); }
 
   static TimePoint Now() {
     timespec time;

@@ -13,7 +13,7 @@ Color FromRgba(const bo::Rgba& color) {
   return Color::FromARGB(color.alpha, color.red, color.green, color.blue);
 }
 
-// One value for each layer, or one for both; null for more of them, or for one that has no value.
+// One value for each layer, or one for both; any other number is reported and becomes unset.
 template <typename Item, typename ParseItem>
 CSSValuePtr ParseLayers(const bo::Array<Item>& items, std::string_view report_for_more,
                         ParseItem parse_item) {

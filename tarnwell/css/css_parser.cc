@@ -239,7 +239,9 @@ base::RefPtr<const CSSStyleSheet> CSSParser::Loader::Load(const bo::StrRef& path
   const String key = String::FromUtf8(file);
   if (auto* cached = sheets.Get(key)) return *cached;
 
-  const std::shared_ptr<const std::string> bytes = load_resource(file);
+  // The engine, as whoever opens the file, would take a zero byte for the end of the name.
+  const bool is_file_name = name.find('\0') == name.npos;
+  const std::shared_ptr<const std::string> bytes = is_file_name ? load_resource(file) : nullptr;
   if (!bytes) {
     TARNWELL_LOG(kError) << "stylesheet not found: " << file;
     return nullptr;

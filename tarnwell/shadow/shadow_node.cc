@@ -19,19 +19,14 @@ uint32_t GenerateViewTag() {
   return ++last_tag;
 }
 
-// In the order of the document, by a loop: trees may be of any depth.
+// The root first.
 template <typename Visit>
 void ForEachInSubtree(ShadowNode& root, Visit&& visit) {
-  ShadowNode* node = &root;
-  while (node) {
-    visit(*node);
-    if (node->first_child()) {
-      node = node->first_child();
-      continue;
-    }
-    while (node != &root && !node->next_sibling()) node = node->parent();
-    node = node == &root ? nullptr : node->next_sibling();
-  }
+  visit(root);
+  ForEachDescendant(root, [&](ShadowNode& node) {
+    visit(node);
+    return true;
+  });
 }
 
 }  // namespace

@@ -173,4 +173,19 @@ class ShadowNode : public Node {
   ShadowNode* previous_sibling_ = nullptr;
 };
 
+// In the order of the document, without the root; by a loop, for trees may be of any depth. `visit`
+// says whether to go on below the node.
+template <typename Visit>
+void ForEachDescendant(ShadowNode& root, Visit&& visit) {
+  ShadowNode* node = root.first_child();
+  while (node) {
+    if (visit(*node) && node->first_child()) {
+      node = node->first_child();
+      continue;
+    }
+    while (node != &root && !node->next_sibling()) node = node->parent();
+    node = node == &root ? nullptr : node->next_sibling();
+  }
+}
+
 }  // namespace tarnwell

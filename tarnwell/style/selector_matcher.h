@@ -13,7 +13,7 @@ namespace tarnwell {
 class ShadowNode;
 
 // Decides whether selectors match nodes. It remembers the positions of siblings that it has
-// counted: make a new one, or call ForgetPositions(), when the tree has changed.
+// counted: make a new one, or call Forget(), when the tree has changed.
 class SelectorMatcher {
  public:
   // Whose names count. Scope 0 sees everything; a selector of another scope sees the ids and tag

@@ -25,20 +25,6 @@ ShadowNode* SkipRawText(ShadowNode* node, ShadowNode* (ShadowNode::*next)() cons
   return node;
 }
 
-// In the order of the document. `visit` says whether to go on below the node.
-template <typename Visit>
-void ForEachDescendant(ShadowNode& root, Visit&& visit) {
-  ShadowNode* node = root.first_child();
-  while (node) {
-    if (visit(*node) && node->first_child()) {
-      node = node->first_child();
-      continue;
-    }
-    while (node != &root && !node->next_sibling()) node = node->parent();
-    node = node == &root ? nullptr : node->next_sibling();
-  }
-}
-
 bool HasVariables(const CSSStyleDeclaration& declaration) {
   return std::ranges::any_of(declaration.values(), [](const CSSPropertyValue& value) {
     return value.value->kind() == CSSValue::Kind::kVariableReference;

@@ -11,8 +11,7 @@
 #include "tarnwell/common/timing_function.h"
 
 // What the transition and animation properties of an element say, one list for each property. The
-// lists may differ in length: a shorter one starts over. Only the lists of names and of
-// transitioned properties may be empty.
+// lists may differ in length: a shorter one starts over. None of them is empty.
 namespace tarnwell {
 
 enum class CSSPropertyID : uint8_t;

@@ -101,8 +101,7 @@ TEST(ComputedStyleTest, SomeChangesBringOthers) {
     test.changed.ForEach([&](CSSPropertyID id) { style->SubsumeProperty(*different, id); });
     style->SetDeclared(declared);
     style->AdjustStyle();
-    EXPECT_EQ(style->changed(), test.changed | test.added)
-        << EnumeratorName(static_cast<CSSPropertyID>(&test - kCases));
+    EXPECT_EQ(style->changed(), test.changed | test.added) << "case " << (&test - kCases);
   }
 }
 
