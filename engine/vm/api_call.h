@@ -1,8 +1,7 @@
 // What the functions of the embedding interface have in common: each makes sure of its
 // surroundings, collects where it may, and then works on plain values. Errors travel as exceptions
 // to its edge and become handles there.
-#ifndef ENGINE_VM_API_CALL_H_
-#define ENGINE_VM_API_CALL_H_
+#pragma once
 
 #include <string>
 
@@ -115,5 +114,3 @@ inline void LogMisuse(const char* function, const char* problem) {
 inline constexpr intptr_t kLargestExternalSize = intptr_t{1} << 47;
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_API_CALL_H_

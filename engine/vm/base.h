@@ -1,6 +1,5 @@
 // What everything in the machine uses: messages, flags, and memory that ends with a scope.
-#ifndef ENGINE_VM_BASE_H_
-#define ENGINE_VM_BASE_H_
+#pragma once
 
 #include <cstddef>
 #include <cstdint>
@@ -58,5 +57,3 @@ class Zone {
 };
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_BASE_H_

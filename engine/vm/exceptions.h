@@ -1,7 +1,6 @@
 // Errors: as objects, which the embedding interface returns, and as C++ exceptions, which carry
 // them through program code.
-#ifndef ENGINE_VM_EXCEPTIONS_H_
-#define ENGINE_VM_EXCEPTIONS_H_
+#pragma once
 
 #include <string>
 #include <string_view>
@@ -27,5 +26,3 @@ std::string ErrorText(const IsolateGroup& group, Value error);
 std::string StackTraceText(const IsolateGroup& group, StackTrace& trace);
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_EXCEPTIONS_H_

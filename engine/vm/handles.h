@@ -1,6 +1,5 @@
 // Handles: how code that the collector doesn't see refers to objects.
-#ifndef ENGINE_VM_HANDLES_H_
-#define ENGINE_VM_HANDLES_H_
+#pragma once
 
 #include <cstdint>
 #include <memory>
@@ -126,5 +125,3 @@ struct WeakHandle {
 using WeakHandles = HandleTable<WeakHandle>;
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_HANDLES_H_

@@ -3,8 +3,7 @@
 // Small objects lie in pages of equal cells, a page for each cell size; bigger ones have a block of
 // their own. Allocation never collects. The group asks wants_collection() where a collection is
 // allowed, and then marks, deals with its weak handles, and sweeps.
-#ifndef ENGINE_VM_HEAP_H_
-#define ENGINE_VM_HEAP_H_
+#pragma once
 
 #include <array>
 #include <atomic>
@@ -131,5 +130,3 @@ class Heap {
 };
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_HEAP_H_

@@ -1,6 +1,5 @@
 // Gives a new isolate group the classes and functions of its program.
-#ifndef ENGINE_VM_IMAGE_BUILDER_H_
-#define ENGINE_VM_IMAGE_BUILDER_H_
+#pragma once
 
 #include "engine/vm/isolate.h"
 
@@ -35,5 +34,3 @@ class ImageBuilder {
 };
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_IMAGE_BUILDER_H_

@@ -3,8 +3,7 @@
 // A group is one program with its heap. One thread at a time runs in a group: it holds the group's
 // lock from entering one of the isolates until it leaves, so whoever collects is alone. An isolate
 // that has been left keeps its frames and handles; they are roots as before.
-#ifndef ENGINE_VM_ISOLATE_H_
-#define ENGINE_VM_ISOLATE_H_
+#pragma once
 
 #include <atomic>
 #include <memory>
@@ -140,5 +139,3 @@ class IsolateGroup {
 int64_t TimelineMicros();
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_ISOLATE_H_

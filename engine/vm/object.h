@@ -3,8 +3,7 @@
 // Each object starts with a header of one word that says where its references are: behind
 // `raw_words` words of plain data, everything up to its end is a Value. So the collector needs no
 // knowledge of the classes, and a new kind of object is one struct and one row of the class table.
-#ifndef ENGINE_VM_OBJECT_H_
-#define ENGINE_VM_OBJECT_H_
+#pragma once
 
 #include <cstddef>
 #include <cstdint>
@@ -335,5 +334,3 @@ std::string ToText(Value value, const ClassTable& classes);
 std::string QualifiedName(const Function& function);
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_OBJECT_H_

@@ -1,6 +1,5 @@
 // Finding the members of a program by name, and reading and writing its fields.
-#ifndef ENGINE_VM_RESOLVER_H_
-#define ENGINE_VM_RESOLVER_H_
+#pragma once
 
 #include <string_view>
 
@@ -45,5 +44,3 @@ void WriteField(Isolate& isolate, Field& field, Value instance, Value value);
 Value GetMember(Thread& thread, Value container, std::string_view name);
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_RESOLVER_H_

@@ -1,6 +1,5 @@
 // The names of a program: one string object for each, so that names are compared by identity.
-#ifndef ENGINE_VM_SYMBOLS_H_
-#define ENGINE_VM_SYMBOLS_H_
+#pragma once
 
 #include <functional>
 #include <string>
@@ -29,5 +28,3 @@ class SymbolTable {
 };
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_SYMBOLS_H_

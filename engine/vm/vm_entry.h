@@ -1,6 +1,5 @@
 // Calls of program code: the frame that each has, and the road it takes.
-#ifndef ENGINE_VM_VM_ENTRY_H_
-#define ENGINE_VM_VM_ENTRY_H_
+#pragma once
 
 #include <span>
 
@@ -40,5 +39,3 @@ Value CallChecked(Thread& thread, Function& function, std::span<const Value> arg
 Value CallClosureChecked(Thread& thread, Closure& closure, std::span<const Value> arguments);
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_VM_ENTRY_H_

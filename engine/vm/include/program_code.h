@@ -12,8 +12,7 @@
 //   vm::Value Greet(const vm::Arguments& arguments) {
 //     return vm::NewString("Hello " + vm::ToUtf8(arguments[0]));
 //   }
-#ifndef ENGINE_VM_INCLUDE_PROGRAM_CODE_H_
-#define ENGINE_VM_INCLUDE_PROGRAM_CODE_H_
+#pragma once
 
 #include <concepts>
 #include <cstddef>
@@ -249,5 +248,3 @@ Result CallHandler(Result (*handler)(Parameters...), Given&&... arguments) {
 }
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_INCLUDE_PROGRAM_CODE_H_

@@ -14,8 +14,7 @@
 // An update can replace a patchable function while the program runs. It is therefore called through
 // the reference that declaring it returned, never by its C++ name. Functions that aren't patchable
 // are called like any other C++ function.
-#ifndef ENGINE_VM_INCLUDE_PROGRAM_IMAGE_H_
-#define ENGINE_VM_INCLUDE_PROGRAM_IMAGE_H_
+#pragma once
 
 #include <deque>
 #include <vector>
@@ -215,5 +214,3 @@ class VM_EXPORT ProgramImage {
 
 // What a program's shared object exports.
 extern "C" VM_EXPORT void DescribeProgram(vm::ProgramImage& image);
-
-#endif  // ENGINE_VM_INCLUDE_PROGRAM_IMAGE_H_

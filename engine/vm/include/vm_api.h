@@ -14,8 +14,7 @@
 //     the process with a message that names the function. Functions marked [any thread] need
 //     neither; those marked [isolate] need no scope.
 //   - Every function that makes an object may collect garbage before it does anything else.
-#ifndef ENGINE_VM_INCLUDE_VM_API_H_
-#define ENGINE_VM_INCLUDE_VM_API_H_
+#pragma once
 
 #include <cstdint>
 
@@ -358,5 +357,3 @@ VM_API const Dart_ApiData* Dart_GetApiData();  // [any thread]
   V(Dart_EnterGenerated)                  \
   V(Dart_ExitGenerated)                   \
   V(Dart_TimelineGetMicros)
-
-#endif  // ENGINE_VM_INCLUDE_VM_API_H_

@@ -1,6 +1,5 @@
 // Lists of the heap: arrays of fixed length and the growable lists built on them.
-#ifndef ENGINE_VM_LIB_LIST_H_
-#define ENGINE_VM_LIB_LIST_H_
+#pragma once
 
 #include <span>
 
@@ -18,5 +17,3 @@ void Insert(Heap& heap, GrowableList& list, int64_t index, Value element);
 void RemoveAt(GrowableList& list, int64_t index);
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_LIB_LIST_H_

@@ -1,6 +1,5 @@
 // Strings of the heap and the UTF-8 of everything around it.
-#ifndef ENGINE_VM_LIB_STRING_H_
-#define ENGINE_VM_LIB_STRING_H_
+#pragma once
 
 #include <string>
 #include <string_view>
@@ -19,5 +18,3 @@ String& NewString(Heap& heap, std::string_view utf8);
 std::string ToUtf8(String& string);
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_LIB_STRING_H_

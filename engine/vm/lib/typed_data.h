@@ -1,6 +1,5 @@
 // Typed data: numbers of one size, in the heap or outside.
-#ifndef ENGINE_VM_LIB_TYPED_DATA_H_
-#define ENGINE_VM_LIB_TYPED_DATA_H_
+#pragma once
 
 #include <cstdint>
 #include <span>
@@ -40,5 +39,3 @@ inline TypedData& NewTypedDataOfLength(Heap& heap, Dart_TypedDataType type, int6
 }
 
 }  // namespace vm
-
-#endif  // ENGINE_VM_LIB_TYPED_DATA_H_

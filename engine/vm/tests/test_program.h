@@ -1,6 +1,5 @@
 // What the test program and its embedders agree on, besides names.
-#ifndef ENGINE_VM_TESTS_TEST_PROGRAM_H_
-#define ENGINE_VM_TESTS_TEST_PROGRAM_H_
+#pragma once
 
 #include "engine/vm/include/vm_api.h"
 
@@ -12,5 +11,3 @@ struct TestSlots {
   // Fails if `fail` is set, with a C++ object on its stack; else returns true.
   bool (*check)(bool fail);
 };
-
-#endif  // ENGINE_VM_TESTS_TEST_PROGRAM_H_

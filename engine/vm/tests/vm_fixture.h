@@ -1,6 +1,5 @@
 // The test program in an isolate, with a scope open, and short ways to call it.
-#ifndef ENGINE_VM_TESTS_VM_FIXTURE_H_
-#define ENGINE_VM_TESTS_VM_FIXTURE_H_
+#pragma once
 
 #include <gtest/gtest.h>
 
@@ -39,5 +38,3 @@ class VmTest : public testing::Test {
   static inline int group_data = 0;
   static inline int isolate_data = 0;
 };
-
-#endif  // ENGINE_VM_TESTS_VM_FIXTURE_H_
