@@ -194,6 +194,24 @@ std::vector<std::unique_ptr<NativeObject>> Heap::Sweep() {
   return orphans;
 }
 
+std::vector<std::unique_ptr<NativeObject>> Heap::TakeOwnedObjects() {
+  Orphans orphans;
+  const auto take = [&](HeapObject* object) {
+    if (NativeObject* owned = OwnedObject(object)) orphans.emplace_back(owned);
+    object->flags &= ~HeapObject::kStandsForObject;
+  };
+  for (const auto& page : pages_) {
+    for (char* cell = page->memory.get(); cell != page->end; cell += page->cell_size) {
+      HeapObject* object = reinterpret_cast<HeapObject*>(cell);
+      if (object->class_id != kFreeCell) take(object);
+    }
+  }
+  for (const LargeObject& large : large_objects_) {
+    take(reinterpret_cast<HeapObject*>(large.memory.get()));
+  }
+  return orphans;
+}
+
 bool Heap::SweepPage(Page& page, Cells& cells, Orphans& orphans) {
   FreeCell* const free_before = cells.free;
   bool in_use = false;

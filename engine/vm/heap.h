@@ -63,6 +63,8 @@ class Heap {
   // Frees what isn't marked and returns the C++ objects that the freed ones stood for, to be
   // deleted when the heap is in order again.
   [[nodiscard]] std::vector<std::unique_ptr<NativeObject>> Sweep();
+  // All C++ objects that the heap's objects stand for, which no longer stand for them then.
+  [[nodiscard]] std::vector<std::unique_ptr<NativeObject>> TakeOwnedObjects();
 
   // ---- Figures, in bytes ----
 

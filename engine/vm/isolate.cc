@@ -160,6 +160,10 @@ void IsolateGroup::Shutdown(Thread& thread, const char* caller) {
     group.lock_.unlock();
     return;
   }
+  // Their destructors may still call the embedding interface, so the heap has to be whole.
+  isolate.OpenScope();
+  group.heap.TakeOwnedObjects().clear();
+  isolate.CloseScopes(0);
   // Without roots everything is garbage.
   const std::vector<Finalizer> finalizers = group.ClearWeakHandles();
   group.heap.Sweep().clear();

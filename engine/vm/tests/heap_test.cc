@@ -195,6 +195,14 @@ TEST_F(HeapTest, ShutdownRunsWhatHasNotRun) {
   EXPECT_EQ(0, NodesAlive());
 }
 
+TEST_F(HeapTest, DestructorsUseTheInterfaceEvenAtTheEnd) {
+  Call(Objects(), "makeSpeaker", {String("farewell")});
+  Dart_ExitScope();
+  Dart_ShutdownIsolate();
+  SetUp();
+  EXPECT_EQ("farewell", Text(Call(Objects(), "lastWords")));
+}
+
 TEST_F(HeapTest, AnIsolateThatWasLeftKeepsItsHandles) {
   const Dart_Isolate first = Dart_CurrentIsolate();
   const Dart_Isolate second = Dart_CreateIsolateInGroup("second", nullptr);

@@ -106,6 +106,25 @@ struct Node : vm::NativeObject {
   Value next_cell;
 };
 
+// Says its last words through the embedding interface.
+struct Speaker : vm::NativeObject {
+  static inline std::string last_words;
+  ~Speaker() override {
+    last_words = vm::ToUtf8(vm::ValueOf(Dart_HandleFromPersistent(words)));
+    Dart_DeletePersistentHandle(words);
+  }
+  void Visit(vm::Visitor&) const override {}
+  Dart_PersistentHandle words = nullptr;
+};
+
+Value MakeSpeaker(const Arguments& arguments) {
+  auto speaker = std::make_unique<Speaker>();
+  speaker->words = Dart_NewPersistentHandle(vm::HandleOf(arguments[0]));
+  return node.New(std::move(speaker));
+}
+
+Value LastWords(const Arguments&) { return vm::NewString(Speaker::last_words); }
+
 Value NodesAlive(const Arguments&) { return vm::NewInteger(Node::alive); }
 
 // A ring in which two C++ objects follow each plain one. Nothing here collects, so plain values
@@ -199,5 +218,7 @@ void DescribeProgram(vm::ProgramImage& b) {
   objects.Function("makeRing", b.Returns(b.Any()).Takes({b.Int()}), MakeRing);
   objects.Function("ringLength", b.Returns(b.Int()).Takes({b.Instance(cell)}), RingLength);
   objects.Function("makeNest", b.Returns(b.List()).Takes({b.Int()}), MakeNest);
+  objects.Function("makeSpeaker", b.Returns(b.Any()).Takes({b.String()}), MakeSpeaker);
+  objects.Function("lastWords", b.Returns(b.String()), LastWords);
   objects.Function("nodesAlive", b.Returns(b.Int()), NodesAlive);
 }
