@@ -1,0 +1,49 @@
+#include "tarnwell/shadow/plain_js_value.h"
+
+#include <locale.h>
+#include <stdlib.h>
+
+#include <cmath>
+
+namespace tarnwell::binding {
+
+namespace {
+
+// The host may have set a locale that writes 12,5.
+float NumberAtStartOf(const char* text) {
+  static const locale_t kPlainNumbers = newlocale(LC_ALL_MASK, "C", nullptr);
+  return strtof_l(text, nullptr, kPlainNumbers);
+}
+
+}  // namespace
+
+double PlainJSValue::ToNumber() const {
+  if (const bool* boolean = As<bool>()) return *boolean;
+  if (const double* number = As<double>()) return *number;
+  if (const std::string* text = As<std::string>()) return NumberAtStartOf(text->c_str());
+  if (const base::AtomString* text = As<base::AtomString>()) {
+    return NumberAtStartOf(text->Utf8().c_str());
+  }
+  return 0;
+}
+
+bool PlainJSValue::ToBoolean() const {
+  if (const bool* boolean = As<bool>()) return *boolean;
+  if (const double* number = As<double>()) return *number != 0 && !std::isnan(*number);
+  if (const std::string* text = As<std::string>()) return !text->empty();
+  if (const base::AtomString* text = As<base::AtomString>()) return !text->IsEmpty();
+  if (const Native* object = As<Native>()) return *object != nullptr;
+  return !As<std::monostate>();
+}
+
+const PlainJSValue& PlainJSValue::operator[](std::string_view name) const {
+  static const PlainJSValue kNull;
+  if (const Object* object = As<Object>()) {
+    for (const auto& [key, value] : *object) {
+      if (key == name) return value;
+    }
+  }
+  return kNull;
+}
+
+}  // namespace tarnwell::binding
