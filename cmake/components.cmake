@@ -28,13 +28,20 @@ function(_component_label result with_threads)
   set(${result} ${folder} PARENT_SCOPE)
 endfunction()
 
-# component_test(NAME [THREADS] SOURCES file... LINK library...): a GoogleTest program.
+# Starts a program on a display of its own, whether the machine has one or not.
+set(WITH_DISPLAY xvfb-run -a)
+
+# component_test(NAME [THREADS] [DISPLAY] SOURCES file... LINK library...): a GoogleTest program.
+# DISPLAY: it opens windows.
 function(component_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 ARG "THREADS" "" "SOURCES;LINK")
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "THREADS;DISPLAY" "" "SOURCES;LINK")
   _component_label(label ${ARG_THREADS})
   add_executable(${name} ${ARG_SOURCES})
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR})
   target_link_libraries(${name} PRIVATE ${ARG_LINK} GTest::gtest GTest::gtest_main Threads::Threads)
+  if(ARG_DISPLAY)
+    set_target_properties(${name} PROPERTIES CROSSCOMPILING_EMULATOR "${WITH_DISPLAY}")
+  endif()
   gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} PROPERTIES LABELS ${label} TIMEOUT 300)
   if(ARG_THREADS)
@@ -72,14 +79,16 @@ function(component_fuzzer name)
   add_dependencies(fuzzers ${name})
 endfunction()
 
-# The headers of the Node that will load the add-ons.
-find_program(NODE_PROGRAM NAMES node nodejs REQUIRED)
-file(REAL_PATH ${NODE_PROGRAM} node_real_path)
-cmake_path(GET node_real_path PARENT_PATH node_folder)
-cmake_path(SET node_default_include NORMALIZE ${node_folder}/../include/node)
-set(NODE_INCLUDE_DIR ${node_default_include} CACHE PATH "Folder with node_api.h, node.h and v8.h")
+# The Node that will load the add-ons, and its headers: the one that scripts/setup has fetched, else
+# the machine's. Looked for anew each time, as the first may appear or go.
+find_program(NODE_PROGRAM NAMES node nodejs HINTS ${CMAKE_SOURCE_DIR}/build/node/bin NO_CACHE REQUIRED)
+if(NOT NODE_INCLUDE_DIR)
+  file(REAL_PATH ${NODE_PROGRAM} node_real_path)
+  cmake_path(GET node_real_path PARENT_PATH node_folder)
+  cmake_path(SET NODE_INCLUDE_DIR NORMALIZE ${node_folder}/../include/node)
+endif()
 if(NOT EXISTS ${NODE_INCLUDE_DIR}/node_api.h)
-  message(FATAL_ERROR "No node_api.h in ${NODE_INCLUDE_DIR}: set NODE_INCLUDE_DIR to Node's headers")
+  message(FATAL_ERROR "No node_api.h in ${NODE_INCLUDE_DIR}: run scripts/setup, or set NODE_INCLUDE_DIR")
 endif()
 
 # node_addon(NAME SOURCES file... LINK library...): a shared library NAME.node in bin/.
@@ -92,22 +101,28 @@ function(node_addon name)
   target_link_libraries(${name} PRIVATE ${ARG_LINK})
 endfunction()
 
-# node_test(NAME FILE test.js): runs `node --test`. The folder of the built programs and
-# add-ons stands in the environment variable BIN.
+# node_test(NAME FILE test.js [DISPLAY]): runs `node --test`. The folder of the built programs and
+# add-ons stands in the environment variable BIN. DISPLAY: it opens windows.
 function(node_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 ARG "" "FILE" "")
+  cmake_parse_arguments(PARSE_ARGV 1 ARG "DISPLAY" "FILE" "")
   _component_label(label FALSE)
-  add_test(NAME ${name} COMMAND ${NODE_PROGRAM} --test ${CMAKE_CURRENT_SOURCE_DIR}/${ARG_FILE})
+  set(command ${NODE_PROGRAM} --test ${CMAKE_CURRENT_SOURCE_DIR}/${ARG_FILE})
   set(environment BIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
   if(SANITIZE MATCHES address)
-    # Node itself isn't built with the sanitizers, so their run-time libraries have to come first.
+    # Node itself isn't built with the sanitizers, so their run-time libraries have to come first:
+    # in Node alone, not in the display's server.
     foreach(library IN ITEMS libasan.so libubsan.so)
       execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=${library}
         OUTPUT_VARIABLE path OUTPUT_STRIP_TRAILING_WHITESPACE)
       list(APPEND preload ${path})
     endforeach()
     list(JOIN preload " " preload)
-    list(APPEND environment "LD_PRELOAD=${preload}" ASAN_OPTIONS=detect_leaks=0)
+    list(PREPEND command env "LD_PRELOAD=${preload}")
+    list(APPEND environment ASAN_OPTIONS=detect_leaks=0)
   endif()
+  if(ARG_DISPLAY)
+    list(PREPEND command ${WITH_DISPLAY})
+  endif()
+  add_test(NAME ${name} COMMAND ${command})
   set_tests_properties(${name} PROPERTIES ENVIRONMENT "${environment}" LABELS "${label}" TIMEOUT 300)
 endfunction()
