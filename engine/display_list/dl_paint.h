@@ -64,8 +64,8 @@ enum class DlTileMode : uint8_t {
 // Between them the colours are mixed as stylesheets have it: towards a transparent one they only
 // fade.
 struct ColorStops {
-  std::vector<uint32_t> colors;
-  std::vector<float> places;
+  std::vector<uint32_t> colors = {};
+  std::vector<float> places = {};
   DlTileMode tile_mode = DlTileMode::kClamp;
 };
 
