@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "tarnwell/base/color.h"
+#include "tarnwell/common/font_feature.h"
 #include "tarnwell/common/length.h"
 #include "tarnwell/css/css_value_id.h"
 
@@ -54,13 +55,6 @@ enum class TextDecorationStyle : uint8_t { kSolid, kDouble, kDotted, kDashed, kW
 // A multiple of the font size, or a length: auto for "normal". Percent in the element's own style
 // alone; what children inherit is absolute.
 using LineHeight = std::variant<float, Length>;
-
-struct FontFeatureSetting {
-  uint32_t tag;  // Up to four characters, the first in the lowest byte.
-  int32_t value;
-
-  bool operator==(const FontFeatureSetting&) const = default;
-};
 
 struct ShadowData {
   bool is_current_color = false;  // The colour is transparent then.

@@ -1,0 +1,254 @@
+#pragma once
+// What crosses between the renderer and the framework. One compiler builds both, so standard types
+// may stand here; the framework includes this header and links nothing of the renderer. Texts,
+// spans and records are lent for the call.
+
+#include <cmath>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/vm/include/vm_api.h"
+#include "tarnwell/base/color.h"
+#include "tarnwell/base/geometry.h"
+#include "tarnwell/common/font_feature.h"
+
+namespace tarnwell {
+
+class Widget;
+using Peer = Widget*;  // Means nothing to the framework but in calls back.
+
+// Local handles, named after what is in them. OrNull: Dart null is allowed.
+using Object = Dart_Handle;  // A render object, or another object that a slot returned.
+using ObjectOrNull = Dart_Handle;
+using List = Dart_Handle;  // Of objects.
+using ListOrNull = Dart_Handle;
+using DataOrNull = Dart_Handle;  // External Uint8 data that owns its bytes.
+
+using Utf8 = std::string_view;
+using Strings = std::span<const std::string>;
+using Floats = std::span<const float>;
+using Colors = std::span<const Color>;
+using ByteSpan = std::span<const uint8_t>;
+using FontFeatures = std::span<const FontFeatureSetting>;
+
+// --- Values ---
+
+struct Amount {
+  double value = 0;
+  bool percent = false;
+};  // 0.5 is 50%.
+using Amounts = std::span<const Amount>;
+struct NativeRect {
+  double left, top, right, bottom, width, height;
+};  // Plain, for an export returns it.
+struct TransformOrigin {
+  double x = 0, y = 0, alignment_x = 0, alignment_y = 0;
+};
+struct DOMScrollPosition {
+  float scroll_width = 0, scroll_height = 0, scroll_left = 0, scroll_top = 0;
+};
+enum class ImageByteFormat : uint8_t {
+  kRawRgba = 0,
+  kPng = 4
+};  // Numbers of the engine's enum of this name.
+enum class Corner : uint8_t { kTopLeft = 5, kTopRight, kBottomLeft, kBottomRight };
+struct RadiusPair {
+  Amount x{}, y{};
+};
+struct CornerRadii {
+  RadiusPair top_left{}, top_right{}, bottom_left{}, bottom_right{};
+};
+struct BorderLine {
+  Color color = kBlack;
+  double width = 3;
+  uint8_t style = 0;
+};
+struct Border {
+  BorderLine left{}, top{}, right{}, bottom{};
+};
+struct GestureRecognizer {
+  uint32_t id = 0, type = 0;
+  Utf8 tag{};
+  Strings simultaneous{};
+};
+using GestureRecognizers = std::span<const GestureRecognizer>;
+using ByteCompletion = std::function<void(std::vector<uint8_t>)>;  // Whoever calls it deletes it.
+
+// --- Records of mounts ---
+
+struct ImageLayer {  // -1: no fraction, automatic size.
+  uint8_t horizontal_edge = 1, vertical_edge = 2, repeat_mode = 0, size_mode = 5;
+  double horizontal_fraction = -1, vertical_fraction = -1;
+  double horizontal_offset = 0, vertical_offset = 0;
+  Amount width{-1}, height{-1};
+  std::string source{};
+};
+struct BoxDecoration {
+  Color background{};
+  uint8_t layer_mode = 0;
+  bool has_mask_image = false;
+  Border border{};
+  CornerRadii radii{};
+  ImageLayer image{};
+};
+struct LayoutRecord {  // Shared: the framework reads it as long as the render object lives.
+  float top = 0, left = 0, width = -1, height = -1, z_index = 0, changed = 0, display_none = 0;
+  float vertical_margins = 0, horizontal_margins = 0;
+  EdgeInsets insets{};  // Border and padding, for what measures and paints itself.
+};
+struct IntersectionOptions {
+  bool has_listener = false;
+  Floats thresholds{};
+  EdgeInsets root_margin{};
+};
+struct LayoutNodeState {
+  const LayoutRecord* layout = nullptr;
+  const double* matrix = nullptr;  // 16 numbers, shared like the record.
+  int32_t constraints_type = 1;
+  uint8_t content_type = 0, pointer_events = 6;
+  bool will_change = false, visible = true, listener_option = false;
+  TransformOrigin origin{};
+  IntersectionOptions intersection{};
+};
+struct TextProps {
+  uint8_t align = 0, direction = 0, overflow = 3;
+  bool soft_wrap = true, user_select = false;
+  int32_t max_lines = 0;
+};
+struct TextStyle {
+  Color color = kBlack, background{}, decoration_color{};
+  uint8_t decoration_line = 0, decoration_style = 0, font_weight = 3, font_style = 0;
+  double decoration_thickness = 1;
+  float font_size = 16, height = NAN, letter_spacing = NAN, word_spacing = NAN;  // NaN: not set.
+  std::vector<std::string> font_families{};
+  std::vector<FontFeatureSetting> font_features{};
+};
+// Each element's own: one record for its node, its widget and its mount.
+struct DraggableSheetProps;
+struct GridProps;
+struct HeroProps;
+struct InputProps;
+struct ListBuilderProps;
+struct OpenContainerProps;
+struct PickerColumnProps;
+struct ScrollIntoViewOptions;
+struct ScrollToOptions;
+struct ScrollViewProps;
+struct SheetScrollOptions;
+struct SwiperIndicatorSettings;
+struct SwiperProps;
+
+// --- Pages ---
+
+enum class RouteType : uint8_t {
+  kAppLaunch,
+  kSwitchTab,
+  kReLaunch,
+  kAutoReLaunch,
+  kNavigateTo,
+  kRedirectTo,
+  kNavigateBack
+};
+struct PageConfig {  // The framework may fill it in (FillPageConfig).
+  Color background{};
+  bool take_splash = false;
+  std::string splash_key{};
+};
+struct PageRouteConfig {
+  bool option0 = false, option1 = true, option2 = true;
+  uint32_t option3 = 400, option4 = 400;  // Milliseconds of coming and of leaving.
+  Color option5Color{};
+  bool option5Set = false, option6 = false;
+  std::string option7{};
+  bool option8 = true, option9 = true;
+  std::string option10{}, option11{};
+  bool forceSecondaryAnimation = false;
+  bool option12 = false, option13 = false, option14 = false, option15 = false;
+  uint8_t option16 = 0;
+};
+struct PageAttachment {
+  uint32_t callback_id;
+  RouteType open_type;
+  int32_t page_id;
+  bool is_tab;
+  const PageRouteConfig& route_config;
+  const PageConfig* page_config;  // Null if there is none.
+  ObjectOrNull host;
+  Object page;
+};
+struct RuntimeInfo {
+  std::string texts[4]{};
+  int64_t number = 0;
+  int32_t code = 0;
+};
+
+// --- Handlers: the renderer's functions that the framework calls. A null one isn't wanted. ---
+
+struct RuntimeHandle;
+struct SplashRequest;
+using OnPeer = void (*)(Peer);
+using OnPeerBool = void (*)(Peer, bool);
+using OnPeerInt = void (*)(Peer, int32_t);
+using OnPeerDouble = void (*)(Peer, double);
+using OnPeerText = void (*)(Peer, Utf8);
+using OnPeerNumbers = void (*)(Peer, uint32_t, uint32_t);
+using OnSnapshot = void (*)(ByteCompletion*, ByteSpan);
+using OnSplashSnapshot = void (*)(SplashRequest*, int32_t width, int32_t height, ByteSpan);
+using OnHttpResponse = void (*)(RuntimeHandle*, uint32_t id, ByteSpan);
+using OnSizeUpdate = void (*)(Peer, double pixels, double size);
+using OnPageChanged = void (*)(Peer, uint32_t page, uint8_t source);
+using OnSwiperScroll = void (*)(Peer, double offset, uint8_t state);         // 2: ended.
+using OnComputeContentSize = double (*)(Peer, int32_t first, int32_t last);  // NaN: not known.
+struct ScrollReport {
+  double scroll_top = 0, scroll_left = 0, scroll_width = 0, scroll_height = 0, delta_x = 0,
+         delta_y = 0;
+  bool is_drag = false;
+};
+using OnScroll = void (*)(Peer, const ScrollReport&);
+
+struct DecoratedBoxHandlers {
+  void (*paint)(Peer, Object canvas, const NativeRect&, ObjectOrNull clip_path) = nullptr;
+  void (*paint_mask)(Peer, Object canvas, const NativeRect&, bool prepare_only) = nullptr;
+  OnPeer create_painter = nullptr, disposed = nullptr;
+};
+struct ImageHandlers {
+  void (*paint)(Peer, Object canvas, const NativeRect&) = nullptr;
+  void (*layout)(Peer, Size) = nullptr;
+  OnPeer create_render_object = nullptr, dispose = nullptr;
+};
+struct InputHandlers {
+  void (*input)(Peer, Utf8, uint32_t, uint32_t) = nullptr;
+  void (*focus)(Peer, Utf8, uint32_t) = nullptr;
+  void (*blur)(Peer, Utf8, Utf8, Utf8) = nullptr;
+  void (*line_change)(Peer, uint32_t, uint32_t, uint32_t) = nullptr;
+  OnPeerText confirm = nullptr, composition_start = nullptr, composition_end = nullptr,
+             composition_update = nullptr, set_value_completed = nullptr;
+  OnPeerNumbers keyboard_height_change = nullptr, selection_change = nullptr;
+  OnPeerDouble page_bottom_padding_change = nullptr;
+  OnPeer mark_dirty = nullptr;
+};
+struct ScrollViewHandlers {
+  OnComputeContentSize compute_content_size = nullptr;
+  OnScroll scroll_start = nullptr, scroll = nullptr, scroll_end = nullptr;
+  OnPeer to_lower = nullptr, to_upper = nullptr;
+  OnPeerDouble refresher_pulling = nullptr, refresher_will_refresh = nullptr,
+               refresher_refresh = nullptr, refresher_restore = nullptr;
+  void (*refresher_status_change)(Peer, int32_t status, double) = nullptr;
+};
+struct SwiperHandlers {
+  OnPageChanged page_changed = nullptr;
+  OnSwiperScroll scroll = nullptr;
+};
+struct BuilderHandlers {
+  OnPeerInt build_child = nullptr, dispose_child = nullptr;
+};
+struct PickerHandlers {
+  OnPeerInt change = nullptr;
+  OnPeer start = nullptr, end = nullptr;
+};
+
+}  // namespace tarnwell
