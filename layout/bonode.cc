@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "layout/dump.h"
 #include "layout/keyword_name.h"
@@ -174,6 +175,7 @@ BOKeywordValue BONodeStyleGetFlexDirection(NodePtr node) {
 
 // --- Results of the last layout ---
 
+bool BONodeTakeNewLayout(NodePtr node) { return std::exchange(node->has_new_layout, false); }
 float BONodeLayoutGetLeft(NodePtr node) { return node->unit.result.origin.x; }
 float BONodeLayoutGetTop(NodePtr node) { return node->unit.result.origin.y; }
 float BONodeLayoutGetRight(NodePtr) { return 0; }

@@ -145,6 +145,11 @@ BOKeywordValue BONodeStyleGetFlexDirection(NodePtr node);
 
 // --- Results of the last layout ---
 
+// Whether the boxes of the node's children may be others than when this was last asked. A host that
+// reads all boxes after a layout has to look below a node only then. The root's own box is told by
+// nobody.
+bool BONodeTakeNewLayout(NodePtr node);
+
 // The border box, relative to the parent's. Right and bottom are 0 for every node.
 float BONodeLayoutGetLeft(NodePtr node);
 float BONodeLayoutGetTop(NodePtr node);

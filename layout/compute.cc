@@ -126,6 +126,7 @@ Result Run(Pass& pass, Node& node, Request request, const CacheKey& key) {
   if (is_final) {
     node.unit.result.size = result.size;
     SaveEdges(node, box);
+    node.has_new_layout = true;
   } else {
     --pass.open_size_runs;
     // Something below was laid out for this size, so the boxes there aren't the final ones.
@@ -317,6 +318,7 @@ void HideSubtree(Node& top) {
     open.pop_back();
     if (node->unit.cache.is_hidden()) continue;
     node->unit.cache.set_hidden();
+    node->has_new_layout = true;
     node->unit.result = {};
     open.insert(open.end(), node->children().begin(), node->children().end());
   }

@@ -294,6 +294,7 @@ void Flow::draw_inline_boxes() {
       bottom = std::fmax(bottom, rect.origin.y + rect.size.height);
     }
     node.unit.cache.drop_position();
+    node.has_new_layout = true;
     node.unit.result = {};
     if (present(left)) node.unit.result = {{left, top}, {right - left, bottom - top}};
     SaveEdges(node, ResolveBox(node, inner_));

@@ -72,6 +72,8 @@ class Node {
   LayoutUnit unit;
   // Set while the node is being laid out: its children must not change then.
   bool busy = false;
+  // The boxes of the children may have changed since the host last read them.
+  bool has_new_layout = false;
 
   void* external_host = nullptr;
   BOBaselineFunc baseline = nullptr;

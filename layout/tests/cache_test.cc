@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <random>
+#include <unordered_map>
 
 #include "layout/compute.h"
 #include "layout/tests/tree.h"
@@ -65,11 +66,39 @@ class EditedTree {
     const Size available{tree_.available_width, kAbsent};
     uncached.root()->layout(pass, available, available, /*dry=*/false);
 
+    read_new_boxes();
+    std::vector<TestBox> read;
+    for (const NodePtr node : in_document_order()) read.push_back(read_[node]);
+    ExpectSame(read, tree_.boxes(), "all boxes read again", notation);
     ExpectSame(tree_.boxes(), fresh.boxes(), "a new tree", notation);
     ExpectSame(tree_.boxes(), uncached.boxes(), "a layout without caches", notation);
   }
 
  private:
+  // As a host does that looks only where it has to.
+  void read_new_boxes() {
+    std::vector<NodePtr> open{tree_.root()};
+    while (!open.empty()) {
+      const NodePtr node = open.back();
+      open.pop_back();
+      read_[node] = {BONodeLayoutGetLeft(node), BONodeLayoutGetTop(node),
+                     BONodeLayoutGetWidth(node), BONodeLayoutGetHeight(node)};
+      if (BONodeTakeNewLayout(node))
+        open.insert(open.end(), node->children().begin(), node->children().end());
+    }
+  }
+
+  std::vector<NodePtr> in_document_order() const {
+    std::vector<NodePtr> nodes, open{tree_.root()};
+    while (!open.empty()) {
+      const NodePtr node = open.back();
+      open.pop_back();
+      nodes.push_back(node);
+      open.insert(open.end(), node->children().rbegin(), node->children().rend());
+    }
+    return nodes;
+  }
+
   int below(int n) { return static_cast<int>(random_() % static_cast<unsigned>(n)); }
   NodePtr any_node() { return tree_.nodes()[random_() % tree_.nodes().size()]; }
 
@@ -140,6 +169,7 @@ class EditedTree {
 
   std::mt19937 random_;
   TestTree tree_;
+  std::unordered_map<NodePtr, TestBox> read_;
 };
 
 TEST(LayoutCache, NeverShows) {

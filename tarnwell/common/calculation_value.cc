@@ -1,8 +1,8 @@
 #include "tarnwell/common/calculation_value.h"
 
 #include <algorithm>
+#include <bit>
 #include <limits>
-#include <mutex>
 
 #include "tarnwell/base/logging.h"
 
@@ -83,57 +83,67 @@ std::optional<PixelsAndPercent> MathBinaryExpression::Apply(
 }
 
 int32_t CalculationValueHandleMap::Insert(base::RefPtr<CalculationValue> value) {
+  const int32_t handle = TakeFreeHandle();
+  Entry& entry = *FindEntry(handle);
+  entry.lengths.store(1, std::memory_order_relaxed);
+  entry.value.store(value.LeakRef(), std::memory_order_release);
+  return handle;
+}
+
+int32_t CalculationValueHandleMap::TakeFreeHandle() {
   std::lock_guard lock(mutex_);
-  if (free_handles_.empty()) {
-    entries_.emplace_back();
-    free_handles_.push_back(static_cast<int32_t>(entries_.size()));
+  if (!free_handles_.empty()) {
+    const int32_t handle = free_handles_.back();
+    free_handles_.pop_back();
+    return handle;
   }
-  const int32_t handle = free_handles_.back();
-  free_handles_.pop_back();
-  Entry& entry = entries_[handle - 1];
-  entry.value = std::move(value);
-  entry.lengths = 1;
+  TARNWELL_CHECK(last_handle_ < std::numeric_limits<int32_t>::max());
+  const int32_t handle = ++last_handle_;
+  if (!FindEntry(handle)) {
+    const int block = std::bit_width(static_cast<uint32_t>(handle - 1) / kFirstBlock + 1) - 1;
+    blocks_[block].store(new Entry[kFirstBlock << block], std::memory_order_release);
+  }
   return handle;
 }
 
 void CalculationValueHandleMap::IncrementRef(int32_t handle) {
-  std::shared_lock lock(mutex_);
   GetEntry(handle).lengths.fetch_add(1, std::memory_order_relaxed);
 }
 
 void CalculationValueHandleMap::DecrementRef(int32_t handle) {
-  // Outlives the lock: the value may hold an expression with calculated lengths of its own.
-  base::RefPtr<CalculationValue> last;
-  std::lock_guard lock(mutex_);
   Entry& entry = GetEntry(handle);
-  if (--entry.lengths > 0) return;
-  last = std::move(entry.value);
-  free_handles_.push_back(handle);
+  if (entry.lengths.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
+  const CalculationValue* value = entry.value.exchange(nullptr, std::memory_order_relaxed);
+  {
+    std::lock_guard lock(mutex_);
+    free_handles_.push_back(handle);
+  }
+  value->Release();  // Without the lock: it may hold an expression with calculated lengths.
 }
 
 const CalculationValue* CalculationValueHandleMap::Get(int32_t handle) const {
-  std::shared_lock lock(mutex_);
-  const Entry* entry = FindEntry(handle);
-  TARNWELL_CHECK(entry) << "handle " << handle;
-  return entry->value.get();
+  return GetEntry(handle).value.load(std::memory_order_acquire);
 }
 
 PixelsAndPercent CalculationValueHandleMap::GetPixelsAndPercent(int32_t handle) const {
-  std::shared_lock lock(mutex_);
   const Entry* entry = FindEntry(handle);
-  return entry ? entry->value->pixels_and_percent() : PixelsAndPercent();
+  const CalculationValue* value = entry ? entry->value.load(std::memory_order_acquire) : nullptr;
+  return value ? value->pixels_and_percent() : PixelsAndPercent();
 }
 
-const CalculationValueHandleMap::Entry* CalculationValueHandleMap::FindEntry(int32_t handle) const {
-  if (handle < 1 || static_cast<size_t>(handle) > entries_.size()) return nullptr;
-  const Entry& entry = entries_[handle - 1];
-  return entry.value ? &entry : nullptr;
+// Null where there has never been one.
+CalculationValueHandleMap::Entry* CalculationValueHandleMap::FindEntry(int32_t handle) const {
+  if (handle < 1) return nullptr;
+  const uint32_t index = static_cast<uint32_t>(handle - 1);
+  const int block = std::bit_width(index / kFirstBlock + 1) - 1;
+  Entry* entries = blocks_[block].load(std::memory_order_acquire);
+  return entries ? entries + (index - ((kFirstBlock << block) - kFirstBlock)) : nullptr;
 }
 
-CalculationValueHandleMap::Entry& CalculationValueHandleMap::GetEntry(int32_t handle) {
-  const Entry* entry = FindEntry(handle);
-  TARNWELL_CHECK(entry) << "handle " << handle;
-  return const_cast<Entry&>(*entry);
+CalculationValueHandleMap::Entry& CalculationValueHandleMap::GetEntry(int32_t handle) const {
+  Entry* entry = FindEntry(handle);
+  TARNWELL_CHECK(entry && entry->value.load(std::memory_order_relaxed)) << "handle " << handle;
+  return *entry;
 }
 
 CalculationValueHandleMap& CalcHandles() {

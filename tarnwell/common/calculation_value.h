@@ -1,10 +1,10 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
-#include <deque>
+#include <mutex>
 #include <optional>
-#include <shared_mutex>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -124,6 +124,9 @@ class CalculationValue : public base::RefCountedThreadSafe<CalculationValue> {
 // Gives each value of a calculated length a small number, so that a Length stays a plain 8-byte
 // value, and counts the lengths that hold it. Only Length changes these counts; the layout engine
 // gives back what it got from Length::TakeCalculatedHandle.
+//
+// Styles are made on one thread while others are laid out on another: looking up and counting take
+// no lock.
 class CalculationValueHandleMap {
  public:
   // The handle is never 0. It comes with one reference.
@@ -139,16 +142,22 @@ class CalculationValueHandleMap {
 
  private:
   struct Entry {
-    base::RefPtr<CalculationValue> value;  // Null when the handle is free.
+    std::atomic<const CalculationValue*> value = nullptr;  // Owned; null when the handle is free.
     std::atomic<int32_t> lengths = 0;
   };
 
-  const Entry* FindEntry(int32_t handle) const;
-  Entry& GetEntry(int32_t handle);
+  // The entries lie in blocks that never move, each twice as large as the one before.
+  static constexpr uint32_t kFirstBlock = 1024;
+  static constexpr int kBlocks = 22;
 
-  mutable std::shared_mutex mutex_;
-  std::deque<Entry> entries_;  // That of handle n is at n - 1; they don't move.
+  Entry* FindEntry(int32_t handle) const;
+  Entry& GetEntry(int32_t handle) const;
+  int32_t TakeFreeHandle();
+
+  std::array<std::atomic<Entry*>, kBlocks> blocks_ = {};
+  std::mutex mutex_;  // Guards the next two.
   std::vector<int32_t> free_handles_;
+  int32_t last_handle_ = 0;
 };
 
 CalculationValueHandleMap& CalcHandles();
