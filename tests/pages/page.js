@@ -1,0 +1,177 @@
+// What page tests share: opens the renderer in this process, builds pages, reads their pixels and
+// touches them. `boot` comes first, once in a file; elements go into the page that was opened last.
+//
+//   test('a red box', async () => {
+//     await page(1);
+//     el('view', 'width:100px;height:100px;background-color:#f00');
+//     await frame();
+//     eq(px(50, 50), RED);
+//   });
+'use strict';
+const assert = require('node:assert/strict');
+const path = require('node:path');
+const { after } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
+
+const WINDOW = 1;
+const RATIO = 2;       // Pixels in a point; the shell takes no other.
+const PATIENCE = 20e3; // Milliseconds until something that doesn't come is a failure.
+
+const RED = [255, 0, 0], BLUE = [0, 0, 255], WHITE = [255, 255, 255];
+const eq = assert.deepEqual;
+const ok = assert.ok;
+
+const bundle = process.env.BIN; // Holds libapp.so.
+const addon = path.join(process.env.BIN, 'tarnwell.node');
+
+let shell, size, buffer, shown;
+const routes = []; // The ids of finished routes, until somebody has waited for them.
+
+// An open window keeps the process alive.
+after(() => shell?.destroyWindow(WINDOW));
+
+// Calls `start` with a function and waits for what that one gets.
+function once(start) {
+  return new Promise((resolve, reject) => {
+    const late = setTimeout(reject, PATIENCE, new Error(`nobody answered: ${start}`));
+    start((value) => {
+      clearTimeout(late);
+      resolve(value);
+    });
+  });
+}
+
+async function until(condition, complaint) {
+  for (const start = Date.now(); !condition(); await sleep(2)) {
+    if (Date.now() - start > PATIENCE) assert.fail(complaint());
+  }
+}
+
+// Loads the add-on and opens the window. `prepare` gets the shell before that, to set callbacks. The
+// answer holds the shell, the buffer with the frames, and what the shell has told: "bootstrap", then
+// the id of the window.
+async function boot({ width, height, prepare = () => {} }) {
+  require(addon);
+  shell = new TarnwellShell();
+  size = { width, height };
+  buffer = Buffer.from(new ArrayBuffer(8 + width * RATIO * height * RATIO * 4));
+  const told = [];
+  shell.setNotifyBootstrapDoneCallback(() => told.push('bootstrap'));
+  shell.setNotifyRouteDoneCallback((id) => routes.push(id));
+  prepare(shell);
+  await once((ready) => {
+    shell.setNotifyWindowReadyCallback((id) => {
+      told.push(id);
+      ready();
+    });
+    shell.createWindow(WINDOW, bundle, width, height, RATIO, true, buffer.buffer, addon);
+  });
+  return { shell, buffer, told };
+}
+
+// Waits until the shell has told that this route has come to its end: 0 for a launch, else the id of
+// the task. Touches count from then on.
+async function routeDone(id) {
+  await until(() => routes.includes(id), () => `route ${id} never ended, but ${routes}`);
+  routes.splice(0, routes.indexOf(id) + 1);
+}
+
+// A fresh page, white, shown and ready for touches. `open` tells the host's shell to go there; the
+// answer is the id of the route, if it isn't a launch.
+async function page(id, open = () => shell.notifyAppLaunch(WINDOW, id, { backgroundColorContent: '#fff' })) {
+  const ctx = new TarnwellGlobal.PageContext(id, WINDOW);
+  const route = open() ?? 0;
+  const root = ctx.createElement('empty', 'view');
+  root.setStyle(`width:${size.width}px;height:${size.height}px;font-size:16px;line-height:20px`);
+  ctx.attach(root);
+  shown = { ctx, root, colour: 0 };
+  shown.corner = el('view', 'position:absolute;right:0;bottom:0;width:1px;height:1px;z-index:1000000');
+  await once((done) => ctx.startRender(done));
+  await routeDone(route);
+  return shown;
+}
+
+// An element in `parent`; null: in none yet.
+function el(tag, style = '', parent = shown.root, attributes = {}) {
+  const element = shown.ctx.createElement('empty', tag);
+  if (style) element.setStyle(style);
+  for (const [name, value] of Object.entries(attributes)) element.setAttribute(name, value);
+  parent?.appendChild(element);
+  return element;
+}
+
+// An element with this text.
+function t(tag, text, style) {
+  const element = el(tag, style, null);
+  element.appendChild(shown.ctx.createTextNode(text));
+  shown.root.appendChild(element);
+  return element;
+}
+
+// Waits until the buffer shows all that was done so far. Frames without changes are never drawn, so the
+// page's lower right corner changes its colour, twice: a frame may still be on its way into the buffer
+// when its colour is seen there, but not when that of the next one is.
+async function frame(of = shown) {
+  for (let i = 0; i < 2; i++) {
+    of.colour = of.colour % 250 + 1;
+    const colour = [of.colour, 100, 200];
+    of.corner.updateStyle(`background-color:rgb(${colour})`);
+    await until(() => String(px(size.width - 1, size.height - 1)) === String(colour),
+      () => `frame ${buffer.readInt32LE(0)} is still the last one, without the page's changes`);
+  }
+}
+
+// Red, green and blue of the pixel at this point of the window.
+function px(x, y) {
+  const at = 8 + (y * RATIO * size.width * RATIO + x * RATIO) * 4;
+  return [...buffer.subarray(at, at + 3)];
+}
+
+// Where an element stood in the last frame.
+const rect = (element) => once((answer) => element.getBoundingClientRect(answer, true));
+const h = async (element) => (await rect(element)).height;
+
+// All of these return when the page has heard of the input and shows what it made of it.
+async function tap(x, y) {
+  shell.dispatchTouchStartEvent(WINDOW, x, y);
+  shell.dispatchTouchEndEvent(WINDOW, x, y);
+  await frame();
+}
+
+// The finger rests before it leaves, so that nothing glides on.
+async function drag([x, y], [to_x, to_y]) {
+  shell.dispatchTouchStartEvent(WINDOW, x, y);
+  for (let i = 1; i <= 10; i++) {
+    await sleep(8);
+    shell.dispatchTouchMoveEvent(WINDOW, x + (to_x - x) * i / 10, y + (to_y - y) * i / 10);
+  }
+  await sleep(50);
+  shell.dispatchTouchEndEvent(WINDOW, to_x, to_y);
+  await frame();
+}
+
+async function type(text) {
+  for (const character of text) shell.dispatchCharEvent(WINDOW, character.codePointAt(0));
+  await frame();
+}
+
+// The codes of GLFW. Letters and digits have those of their capitals.
+const KEYS = {
+  escape: 256, enter: 257, tab: 258, backspace: 259, delete: 261, right: 262, left: 263, down: 264, up: 265,
+  pageup: 266, pagedown: 267, home: 268, end: 269, space: 32,
+};
+const MODIFIERS = { shift: 1, ctrl: 2, alt: 4, super: 8 };
+
+// "a", "enter", "ctrl+shift+left"
+async function key(combination) {
+  const modifiers = combination.split('+');
+  const name = modifiers.pop();
+  const code = KEYS[name] ?? name.toUpperCase().codePointAt(0);
+  const bits = modifiers.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
+  for (const pressed of [1, 0]) shell.dispatchKeyboardEvent(WINDOW, code, 0, pressed, bits);
+  await frame();
+}
+
+module.exports = {
+  addon, boot, page, el, t, frame, px, rect, h, tap, drag, type, key, once, until, routeDone, eq, ok, RED, BLUE, WHITE,
+};

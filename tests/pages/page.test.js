@@ -1,0 +1,129 @@
+// From loading the add-on to the first pages: pixels, touches, routes.
+'use strict';
+const { execFileSync } = require('node:child_process');
+const test = require('node:test');
+const {
+  addon, boot, page, el, frame, px, rect, tap, routeDone, eq, ok, RED, BLUE, WHITE,
+} = require('./page.js');
+
+let shell, buffer, told;
+
+test('loads', () => {
+  const before = Object.getOwnPropertyNames(globalThis);
+  eq(Object.keys(require(addon)), []);
+  eq(Object.getOwnPropertyNames(globalThis).filter((name) => !before.includes(name)),
+    ['TarnwellShell', 'TarnwellDebugInfo']);
+  eq(TarnwellDebugInfo.tarnwell_version, '1.4.0');
+});
+
+test('without a display it says so and leaves nothing behind', () => {
+  const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env;
+  const script = `try { require(${JSON.stringify(addon)}); } catch ({ code, message }) {
+    process.stdout.write([code, message, typeof TarnwellShell, typeof TarnwellDebugInfo].join('; '));
+  }`;
+  eq(execFileSync(process.execPath, ['-e', script], { env, encoding: 'utf8', stdio: 'pipe' }),
+    '-10001; tarnwell desktop init failed; undefined; undefined');
+});
+
+test('opens a window', async () => {
+  ({ shell, buffer, told } = await boot({ width: 375, height: 667 }));
+  eq(told, ['bootstrap', 1]);
+  eq(Object.keys(TarnwellGlobal), [
+    'requestGarbageCollectionForTesting', 'userAgent', 'features', 'NavigatorBinding', 'navigator', 'PageContext',
+    'TabBarContext', 'AppBarContext', 'RuntimeBinding', 'runtime', 'WorkletBinding', 'workletModule',
+    'GestureHandler', 'gestureHandlerModule']);
+
+  const methods = Object.getPrototypeOf(shell);
+  const names = Object.getOwnPropertyNames(methods).filter((name) => name !== 'constructor');
+  eq(names.length, 30);
+  for (const name of names) ok(!Reflect.deleteProperty(methods, name), name);
+});
+
+test('the first frame has a red box on the colour of the page', async () => {
+  await page(3, () => shell.notifyAppLaunch(1, 3, { backgroundColorContent: '#0000ff' }));
+  el('view', 'width:100px;height:100px;background-color:#f00');
+  await frame();
+  ok(buffer.readInt32LE(0) >= 2);
+  eq(buffer.readUInt32LE(4), 750 * 1334 * 4);
+  eq([px(0, 0), px(99, 99), px(100, 50), px(50, 100), px(374, 600)], [RED, RED, BLUE, BLUE, BLUE]);
+});
+
+test('pixels follow changes', async () => {
+  const { root } = await page(4);
+  const box = el('view', 'width:100px;height:100px;background-color:#f00');
+  await frame();
+  eq([px(50, 50), px(150, 50)], [RED, WHITE]);
+  const drawn = buffer.readInt32LE(0);
+
+  box.updateStyle('width:200px;background-color:#00f');
+  await frame();
+  eq([px(50, 50), px(150, 50)], [BLUE, BLUE]);
+  ok(buffer.readInt32LE(0) > drawn);
+
+  root.removeChild(box);
+  await frame();
+  eq([px(50, 50), px(150, 50)], [WHITE, WHITE]);
+});
+
+test('touches know their element and their place', async () => {
+  const seen = [];
+  TarnwellGlobal.runtime.registerTouchCallback((event) => seen.push(event));
+  const { root } = await page(5);
+  const box = el('view', 'width:100px;height:60px;margin:10px 0 0 20px');
+  await frame();
+  await tap(30, 20);
+  await tap(200, 300);
+  eq(seen.map((event) => event.type), ['touchstart', 'touchend', 'touchstart', 'touchend']);
+  ok(seen[0].target === box && seen[1].target === box && seen[2].target === root && seen[3].target === root);
+  eq(seen.map(({ changedTouches: [touch] }) => [touch.clientX, touch.clientY, 'x' in touch]),
+    [[30, 20, false], [30, 20, false], [200, 300, false], [200, 300, false]]);
+
+  seen.length = 0;
+  box.setTouchEventNeedsLocalCoords();
+  await tap(30, 20);
+  eq([seen[0].touches.length, seen[1].touches.length, seen[1].changedTouches.length], [1, 0, 1]);
+  eq([seen[0].touches[0].clientX, seen[0].touches[0].x, seen[0].touches[0].y], [30, 10, 10]);
+});
+
+test('goes to a page and back', async () => {
+  const first = await page(6);
+  el('view', 'width:100px;height:100px;background-color:#f00');
+  await frame();
+  await page(7, () => {
+    shell.notifyNavigateTo(1, 7, 12, { backgroundColorContent: '#ffffff' });
+    return 12;
+  });
+  el('view', 'width:50px;height:100px;background-color:#00f');
+  await frame();
+  eq([px(25, 50), px(75, 50)], [BLUE, WHITE]);
+
+  shell.notifyNavigateBack(1, 7, 1, true, 13);
+  await routeDone(13);
+  await frame(first);
+  eq([px(25, 50), px(75, 50)], [RED, RED]);
+});
+
+test('boxes stand where their classes put them', async () => {
+  const { ctx } = await page(15);
+  ctx.appendStyleSheet(`
+    .a { width: 100px; height: 60px; margin: 10px 0 0 20px; background-color: #f00 }
+    .b { width: 50%; height: 40px; background-color: #00f }`);
+  const a = el('view');
+  a.setClass('a');
+  el('view').setClass('b');
+  await frame();
+  eq([px(20, 10), px(19, 10), px(119, 69), px(120, 69)], [RED, WHITE, RED, WHITE]);
+  eq([px(187, 71), px(188, 71)], [BLUE, WHITE]);
+  eq(await rect(a), { x: 20, y: 10, left: 20, top: 10, right: 120, bottom: 70, width: 100, height: 60 });
+});
+
+test('round corners cut off what is inside', async () => {
+  await page(16);
+  const round = el('view', 'width:100px;height:100px;overflow:hidden;border-radius:50px');
+  el('view', 'width:100px;height:100px;background-color:#f00', round);
+  await frame();
+  eq([px(2, 2), px(50, 50)], [WHITE, RED]);
+  round.updateStyle('overflow:visible');
+  await frame();
+  eq(px(2, 2), RED);
+});
