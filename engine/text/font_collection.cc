@@ -10,6 +10,7 @@
 
 #include "engine/text/font_face.h"
 #include "engine/text/font_stack.h"
+#include "engine/text/packed_font.h"
 
 namespace engine {
 namespace {
@@ -35,7 +36,8 @@ int Distance(const FontFace& face, const FontChoice& choice) {
 
 // Every face of the file, a variable one in each of its named variations.
 std::vector<std::shared_ptr<const FontFace>> OpenAll(std::span<const uint8_t> bytes) {
-  const auto owner = std::make_shared<const std::vector<uint8_t>>(bytes.begin(), bytes.end());
+  const auto owner = std::make_shared<const std::vector<uint8_t>>(
+      IsPackedFont(bytes) ? UnpackFont(bytes) : std::vector<uint8_t>(bytes.begin(), bytes.end()));
   constexpr unsigned kMostFaces = 64;
   std::vector<std::shared_ptr<const FontFace>> faces;
   for (unsigned index = 0; index < std::min(FontFace::Count(*owner), kMostFaces); ++index) {

@@ -26,8 +26,8 @@ class FontCollection {
   FontCollection(const FontCollection&) = delete;
   FontCollection& operator=(const FontCollection&) = delete;
 
-  // Copies a font file (TrueType, OpenType or a collection of them) and knows it by this family
-  // name, or by its own when that is empty. False when the bytes aren't such a file.
+  // Copies a font file (TrueType, OpenType, a collection of them, WOFF or WOFF2) and knows it by
+  // this family name, or by its own when that is empty. False when the bytes aren't such a file.
   bool AddFont(std::span<const uint8_t> bytes, std::string_view family = {});
   // Whether a font was added under this name. Upper and lower case count as the same.
   bool HasFont(std::string_view family) const;

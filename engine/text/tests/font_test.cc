@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <fstream>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <thread>
@@ -40,6 +43,30 @@ TEST(FontCollection, TakesFontsFromMemory) {
   EXPECT_FALSE(fonts.HasFont("Mine"));
   EXPECT_FALSE(fonts.HasFont("Noto Sans Hebrew"));
   EXPECT_EQ(FamilyFound(fonts, "Mine"), "Noto Sans");
+}
+
+// Each letter of this font is as wide as it is high.
+TEST(FontCollection, UnpacksWebFonts) {
+  for (const char* path : {"tests/fonts/blocks.woff", "tests/fonts/blocks.woff2"}) {
+    std::ifstream file(path, std::ios::binary);
+    std::vector<uint8_t> bytes(std::istreambuf_iterator<char>(file), {});
+    const auto fonts = std::make_shared<FontCollection>();
+    ASSERT_TRUE(fonts->AddFont(bytes)) << path;
+    ASSERT_TRUE(fonts->HasFont("Blocks")) << path;
+    ParagraphStyle style;
+    style.text.font = Family("Blocks");
+    style.text.font_size = 20;
+    ParagraphBuilder builder(style, fonts);
+    builder.AddText(u"ab a");
+    const auto paragraph = builder.Build();
+    paragraph->Layout(INFINITY);
+    EXPECT_EQ(paragraph->longest_line(), 80) << path;
+
+    bytes.resize(bytes.size() / 2);
+    EXPECT_FALSE(fonts->AddFont(bytes)) << path;
+    bytes.resize(12);
+    EXPECT_FALSE(fonts->AddFont(bytes)) << path;
+  }
 }
 
 TEST(FontCollection, RefusesWhatIsNoFont) {

@@ -1,0 +1,15 @@
+#include "engine/text/paragraph_builder.h"
+
+// The font library keeps what it has found out until the process ends.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  const auto fonts = std::make_shared<engine::FontCollection>();
+  if (!fonts->AddFont({data, size}, "Mine")) return 0;
+  engine::ParagraphStyle style;
+  style.text.font.families = {"Mine"};
+  engine::ParagraphBuilder builder(style, fonts);
+  builder.AddText(u"a b");
+  builder.Build()->Layout(20);
+  return 0;
+}
