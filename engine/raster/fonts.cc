@@ -55,6 +55,7 @@ struct OpenTypeface {
   std::weak_ptr<const Typeface> typeface;
   FT_Face face = nullptr;  // of one of the variants
   std::vector<Glyph> glyphs;
+  int strike = 0;  // size of the pictures in a font that has nothing else: `glyphs` is about these
   bool is_broken = false;
 };
 
@@ -121,6 +122,26 @@ CairoFontFace MakeSteppedFace(cairo_font_face_t* face) {
   }
   return stepped;
 }
+
+// The face with the size that cairo has chosen for this font, as long as this lives.
+class LockedFace {
+ public:
+  explicit LockedFace(cairo_scaled_font_t* font)
+      : font_(font), face_(cairo_ft_scaled_font_lock_face(font)) {}
+  ~LockedFace() {
+    if (face_) cairo_ft_scaled_font_unlock_face(font_);
+  }
+  LockedFace(const LockedFace&) = delete;
+
+  int strike() const { return face_ ? face_->size->metrics.y_ppem : 0; }
+  bool CanLoad(uint32_t glyph) const {
+    return face_ && FT_Load_Glyph(face_, glyph, FT_LOAD_COLOR | FT_LOAD_NO_HINTING) == 0;
+  }
+
+ private:
+  cairo_scaled_font_t* font_;
+  FT_Face face_;
+};
 
 std::unordered_map<uint64_t, OpenTypeface>& FacesOfThread() {
   thread_local std::unordered_map<uint64_t, OpenTypeface> faces;
@@ -194,6 +215,12 @@ ScaledFont OpenScaledFont(const GlyphRun& run, const PlaneMatrix& to_picture) {
       to_picture.c == 0) {
     result.stepped = open(stepped);
   }
+  if (!FT_IS_SCALABLE(faces.face)) {
+    const int strike = LockedFace(result.font.get()).strike();
+    if (std::exchange(faces.strike, strike) != strike) {
+      std::ranges::fill(faces.glyphs, OpenTypeface::Glyph::kUnknown);
+    }
+  }
   result.has_colors = FT_HAS_COLOR(faces.face);
   result.typeface = &faces;
   return result;
@@ -204,10 +231,11 @@ bool ScaledFont::Has(uint32_t glyph) const {
   if (glyph >= typeface->glyphs.size()) return false;
   OpenTypeface::Glyph& known = typeface->glyphs[glyph];
   if (known == kUnknown) {
-    // Leaves the size alone that cairo has set. Fonts of pictures can't be read like this.
+    // Outlines are read without a size, which leaves the one alone that cairo has set.
     const bool is_readable =
-        !FT_IS_SCALABLE(typeface->face) ||
-        FT_Load_Glyph(typeface->face, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_BITMAP) == 0;
+        FT_IS_SCALABLE(typeface->face)
+            ? FT_Load_Glyph(typeface->face, glyph, FT_LOAD_NO_SCALE | FT_LOAD_NO_BITMAP) == 0
+            : LockedFace(font.get()).CanLoad(glyph);
     known = is_readable ? kGood : kBad;
   }
   return known == kGood;

@@ -197,14 +197,24 @@ TEST(Glyphs, BrokenFontsLeaveTheRestAlone) {
   auto damaged = std::make_shared<std::vector<uint8_t>>(sans->bytes().begin(), sans->bytes().end());
   std::fill(damaged->begin() + damaged->size() / 4, damaged->end(), uint8_t{0xFF});
   auto noise = std::make_shared<std::vector<uint8_t>>(1000, uint8_t{7});
+  // One byte in its index leads glyph 20 to what isn't a picture. cairo alone would try for
+  // minutes.
+  const auto emoji = OpenFont("NotoColorEmoji.ttf");
+  auto misled =
+      std::make_shared<std::vector<uint8_t>>(emoji->bytes().begin(), emoji->bytes().end());
+  constexpr std::string_view kIndex = "CBLC";
+  const auto entry = std::ranges::search(*misled, kIndex).begin();
+  const size_t index = entry[8] << 24 | entry[9] << 16 | entry[10] << 8 | entry[11];
+  ASSERT_EQ(std::exchange(misled->at(index + 154), 245), 52);
+
   std::vector<std::shared_ptr<const Typeface>> faces = {sans};
-  for (const auto& bytes : {damaged, noise}) {
+  for (const auto& bytes : {damaged, noise, misled}) {
     faces.push_back(std::make_shared<const Typeface>(bytes, std::span<const uint8_t>(*bytes)));
   }
   const auto picture = Drawn(4, 1, [&](DisplayListBuilder& builder) {
     for (const auto& face : faces) {
       GlyphRun run{.typeface = face, .font_size = 20};
-      for (const uint32_t glyph : {40u, 500u, 3000u, 70000u, 0xFFFFFFFFu}) {
+      for (const uint32_t glyph : {20u, 40u, 500u, 3000u, 70000u, 0xFFFFFFFFu}) {
         run.glyphs.push_back({glyph, {1000, 1000}});
       }
       run.glyphs.push_back({41, {std::nanf(""), 0}});
