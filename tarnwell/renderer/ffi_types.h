@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -127,20 +128,128 @@ struct TextStyle {
   std::vector<std::string> font_families{};
   std::vector<FontFeatureSetting> font_features{};
 };
-// Each element's own: one record for its node, its widget and its mount.
-struct DraggableSheetProps;
-struct GridProps;
-struct HeroProps;
-struct InputProps;
-struct ListBuilderProps;
-struct OpenContainerProps;
-struct PickerColumnProps;
-struct ScrollIntoViewOptions;
-struct ScrollToOptions;
-struct ScrollViewProps;
-struct SheetScrollOptions;
-struct SwiperIndicatorSettings;
-struct SwiperProps;
+
+// --- Records of single elements: one for the node, its widget and its mount ---
+
+struct DraggableSheetProps {
+  float initial_child_size = 0.5f, min_child_size = 0.25f, max_child_size = 1;
+  bool expand = true, snap = false;
+  std::vector<float> snap_sizes{};
+};
+struct SheetScrollOptions {  // `size` is a part of the container, `pixels` a length.
+  bool by_pixels = false, animated = false;
+  float size = 0, pixels = 0;
+  int32_t duration_ms = 0;
+  std::string easing{};
+};
+struct GridProps {
+  bool masonry = false;
+  int32_t child_count = 0, cross_axis_count = 2;
+  float main_axis_spacing = 0, cross_axis_spacing = 0, max_cross_axis_extent = 0;
+  EdgeInsets padding{};
+  Color background{};
+};
+struct ListBuilderProps {
+  bool dynamic = false;
+  int32_t child_count = 0;
+  float child_height = 0;
+  EdgeInsets padding{};
+  Color background{};
+};
+struct HeroProps {
+  bool transition_on_gesture = false;
+  std::string tag{}, frame_event_key{}, rect_tween_type{}, shuttle_on_push{}, shuttle_on_pop{};
+};
+struct InputProps {
+  int32_t view_id = 0, view_tag = 0;
+  bool is_multi_line = false, password = false, disable = false, focus = false, auto_height = false;
+  bool confirm_hold = false, show_confirm_bar = false, adjust_position = true;
+  bool hold_keyboard = false, ui_on_keyboard_status_change = false;
+  int32_t max_length = 140, cursor_spacing = 0;
+  int32_t cursor = -1, selection_start = -1, selection_end = -1;  // -1: none.
+  std::string value{}, type = "text", placeholder{}, confirm_type = "done";
+  float placeholder_font_size = -1;  // Negative: that of the text.
+  std::optional<uint8_t> placeholder_font_weight{};
+  Color placeholder_color{0xFF808080}, cursor_color = kBlack;
+  std::optional<uint8_t> text_align{};
+  TextStyle text{.height = 1};
+};
+struct OpenContainerProps {
+  Color closed_color{0xFFFFFFFF}, open_color{0xFFFFFFFF}, middle_color{0xFFFFFFFF};
+  bool has_middle_color = false, fade_through = false;
+  float closed_elevation = 0, open_elevation = 0, closed_border_radius = 0, open_border_radius = 0;
+  int32_t transition_duration_ms = 300;
+};
+struct PickerColumnProps {
+  int32_t current = 0;
+  float indicator_height = 0;
+  Border indicator_border{};
+  Color indicator_background{};
+  bool immediate_change = false;
+};
+struct ScrollIntoViewOptions {
+  bool within_extent = false, animated = false;
+  uint8_t alignment = 3;  // 1 end, 2 centre, 3 start, 4 nearest.
+  float offset = 0;
+};
+struct ScrollToOptions {
+  float offset = NAN;
+  bool animated = false;
+  uint32_t duration_ms = 0;
+  std::string easing{};
+};
+enum class AssociativeContainer : uint8_t {
+  kNone,
+  kDraggableSheet,
+  kNestedScrollView,
+  kPopGesture
+};
+struct ScrollViewProps {
+  uint8_t type = 0;  // 1 default, 2 list, 3 custom, 4 nested.
+  bool scroll_x = false, scroll_y = false, scroll_enabled = true, scroll_with_animation = false;
+  bool scroll_anchoring = true, bounces = true, show_scrollbar = true, fast_deceleration = false;
+  bool reverse = false, disable_clip = false;
+  uint8_t paint_order = 0;  // 1: the first child on top.
+  AssociativeContainer associative_container = AssociativeContainer::kNone;
+  float scroll_top = 0, scroll_left = 0;
+  float cache_extent = 150, lower_threshold = 50, upper_threshold = 50;
+  float min_drag_distance = NAN;  // NaN: not set.
+  EdgeInsets padding{};
+  ScrollIntoViewOptions scroll_into_view{};
+
+  bool refresher_enabled = false, refresher_triggered = false, enable_ballistic_refresh = false;
+  uint8_t refresher_default_style = 0;  // 0 black, 1 white, 2 none.
+  float refresher_threshold = 45;
+  Color refresher_background{};
+  bool two_level_enabled = false, two_level_triggered = false;
+  bool pinned_when_open_two_level = false, enable_scroll_when_two_level = false;
+  float two_level_threshold = 150, two_level_close_threshold = 80;
+
+  bool ui_compute_content_size = false;
+  bool ui_on_scroll_start = false, ui_on_scroll = false, ui_on_scroll_end = false;
+  bool prelayout_enabled = false;
+  int32_t prelayout_threshold = 5;
+  float prelayout_estimated_extent = 200;
+};
+struct SwiperIndicatorSettings {
+  int32_t type = 0;
+  float offset_x = 0, offset_y = 0;
+  double alignment_x = -100, alignment_y = -100;
+  float margin = 10, spacing = 4, radius = 4, width = 8, height = 8;
+  Color color{0x4D000000}, active_color{0xFF000000};
+};
+struct SwiperProps {
+  int32_t layout_type = 0, transformer_type = 0, current = 0;
+  uint8_t axis_direction = 3;
+  bool indicator_dots = false;
+  SwiperIndicatorSettings indicator{};
+  bool vertical = false, circular = false, snap_to_edge = false, scroll_with_animation = true;
+  bool autoplay = false;
+  float interval = 5000, duration = 500;  // Milliseconds.
+  std::string easing_function = "default";
+  float cache_extent = 0, display_multiple_items = 1, previous_margin = 0, next_margin = 0;
+  bool ui_on_scroll = false, ui_on_scroll_end = false;
+};
 
 // --- Pages ---
 

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "tarnwell/base/callback_list.h"
+#include "tarnwell/base/closure.h"
+#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/renderer/ffi_types.h"
+
+namespace tarnwell {
+
+class Runtime;
+struct WindowRef;
+
+// What the host wants to happen with a page.
+struct RouteEvent {
+  int32_t page_id = 0, window_id = 0;
+  RouteType type = RouteType::kAppLaunch;
+  base::Closure callback{};  // When the framework reports the transition done. UI thread.
+  uint32_t callback_id = 0;  // Given by the router.
+  std::shared_ptr<PageConfig> page_config{};
+};
+
+// A page that has started rendering, as the window needs it.
+struct PushedPage {
+  int32_t id;
+  bool is_tab;
+  PageRouteConfig route_config;
+  std::function<ObjectOrNull()> page,
+      host;                 // The root's render object; null: not mounted. UI thread.
+  base::Closure take_down;  // At the window's end. UI thread.
+  base::Closure on_attached;
+};
+
+// Brings together what the host announces and what pages render, and tells the framework. An event
+// waits until its page has started; then it waits for the framework's report. Any thread.
+class Router {
+ public:
+  explicit Router(base::WeakPtr<Runtime> runtime);
+  ~Router();
+
+  // --- The host's events ---
+
+  void AddEvent(RouteEvent event);
+  void Pop(RouteEvent event, int32_t delta, bool animated);
+  void SwitchTab(RouteEvent event);
+
+  // --- Pages ---
+
+  void Push(PushedPage page);
+  void ForgetPage(int32_t page_id);                  // Its context has gone: so do these functions.
+  int32_t GetWindowIdByPage(int32_t page_id) const;  // -1: not known.
+
+  // --- The framework's reports ---
+
+  void OnRouteDone(uint32_t callback_id);
+  void OnNavigateBackDoneByGesture();
+  base::Subscription AddRouteDoneListener(std::function<void(RouteType)> listener);
+  // A transition is under way: touches mean nothing.
+  bool animating() const { return animating_; }
+  // Its events wait for nobody any more.
+  void ForgetWindow(int32_t window_id);
+
+  // --- For worklets that drive a transition themselves ---
+
+  static void StartUserGesture(const WindowRef& window);
+  static void StopUserGesture(const WindowRef& window);
+  static void UpdateAnimationController(const WindowRef& window, int32_t which, double value);
+  static void NavigatorPop(const WindowRef& window);
+
+ private:
+  const base::WeakPtr<Runtime> runtime_;
+  std::atomic<bool> animating_{false};
+  base::CallbackList<RouteType> route_done_listeners_;
+
+  mutable std::mutex mutex_;
+  std::unordered_set<int32_t> pushed_pages_;
+  std::deque<RouteEvent> wait_events_, done_events_;
+  std::unordered_map<int32_t, int32_t> page_windows_;
+};
+
+}  // namespace tarnwell

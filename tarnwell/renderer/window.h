@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "tarnwell/base/closure.h"
+#include "tarnwell/base/ref_counted.h"
+#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/renderer/animator.h"
+#include "tarnwell/renderer/router.h"
+#include "tarnwell/renderer/window_data.h"
+#include "tarnwell/runtime/embedder_delegate.h"
+
+namespace tarnwell {
+
+class FlutterEngine;
+class Runtime;
+class WidgetManager;
+
+// A movement of the on-screen keyboard; fields and worklets follow it.
+struct KeyboardStatus {
+  int32_t status = 0, duration = 0;
+  double begin = 0, delta = 0, progress = 0;  // Points.
+  std::string event;
+  int32_t view_tag = 0;  // Of the input that has reported a padding; 0: none yet.
+  double page_bottom_padding = 0;
+};
+
+// The renderer's side of one window, and the only way into the framework. UI thread.
+class Window : public std::enable_shared_from_this<Window> {
+ public:
+  Window(int32_t id, base::WeakPtr<Runtime> runtime, TaskRunners task_runners,
+         std::shared_ptr<WindowData> data);
+  ~Window();  // Not inline: WidgetManager is only declared here.
+  Window(const Window&) = delete;
+  Window& operator=(const Window&) = delete;
+
+  int32_t id() const { return id_; }
+  const std::shared_ptr<WindowData>& data() const { return data_; }
+  Animator& animator() { return *animator_; }
+
+  // Now, also inside itself; or in this order when the window is ready. Inside, slots may be
+  // called.
+  void RunInIsolate(std::function<void(Window&)> task);
+
+  // --- Pages and bars ---
+
+  void AttachPageWidget(const RouteEvent& event, const PushedPage& page);  // By the router.
+  enum class Bar : uint8_t { kApp, kTab };
+  void AttachBar(Bar bar, PushedPage content);  // In place of the one before.
+  // Asked before the first page is attached: true if the closure will be called once its images are
+  // there.
+  void SetPreloadBarrier(std::function<bool(base::Closure)> barrier);
+
+  // --- The host's notifications ---
+
+  void OnKeyboardStatusChanged(int32_t status, double start_height, double end_height,
+                               int32_t duration);
+  void UpdateRuntimeInfo(const RuntimeInfo& info);
+  void LoadFontFace(const std::string& family, const std::vector<std::string>& sources, int display,
+                    int32_t request);
+
+  // --- Begin and end ---
+
+  void OnReady(base::RefPtr<FlutterEngine> engine);  // Inside its isolate.
+  void Shutdown();
+
+  std::unordered_map<uint32_t, base::RefPtr<WidgetManager>> operation_widgets;  // By view tag.
+  std::shared_ptr<KeyboardStatus> keyboard_status[2];  // Running, waiting; either may be null.
+
+ private:
+  void Attach(const RouteEvent& event, const PushedPage& page);
+
+  const int32_t id_;
+  const base::WeakPtr<Runtime> runtime_;
+  const TaskRunners task_runners_;
+  const std::shared_ptr<WindowData> data_;
+  const std::shared_ptr<Animator> animator_;
+  base::RefPtr<FlutterEngine> engine_;  // Null until the window is ready, and after its end.
+  std::deque<std::function<void(Window&)>> pending_tasks_;
+
+  std::function<bool(base::Closure)> preload_barrier_;
+  base::Closure waiting_attachment_;
+  std::vector<base::Closure> take_down_pages_;
+  std::optional<PushedPage> bars_[2];
+};
+
+// Any thread may hold one.
+struct WindowRef {
+  std::weak_ptr<Window> window;
+  std::shared_ptr<WindowData> data;
+
+  // On the UI thread, at once if this is it; nothing if the window has gone.
+  void RunInIsolate(std::function<void(Window&)> task) const;
+};
+
+}  // namespace tarnwell
