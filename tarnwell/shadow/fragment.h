@@ -9,6 +9,8 @@ namespace tarnwell {
 class Fragment final : public Node {
  public:
   Fragment() : Node(/*is_fragment=*/true) {}
+
+  const binding::ScriptClass* script_class() const override;
 };
 
 }  // namespace tarnwell

@@ -40,6 +40,12 @@ ShadowNode* Node::ChildAt(int32_t index) const {
   return child;
 }
 
+void Node::DidWrap() {
+  for (ShadowNode* child = first_child_; child; child = child->next_sibling_) Hold(*child);
+  if (IsFragment()) return;
+  if (const Node* parent = static_cast<ShadowNode*>(this)->parent_node_) parent->Hold(*this);
+}
+
 bool Node::Contains(const Node& other) const {
   if (this == &other) return true;
   if (!first_child_ || other.IsFragment()) return false;
@@ -138,9 +144,11 @@ void Node::Link(ShadowNode& child, ShadowNode* reference) {
   (reference ? reference->previous_sibling_ : last_child_) = &child;
   ++child_count_;
   children_changed_ = true;
+  Hold(child);
 }
 
 void Node::Unlink(ShadowNode& child) {
+  Drop(child);
   ShadowNode* previous = std::exchange(child.previous_sibling_, nullptr);
   ShadowNode* next = std::exchange(child.next_sibling_, nullptr);
   (previous ? previous->next_sibling_ : first_child_) = next;

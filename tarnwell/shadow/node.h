@@ -49,6 +49,8 @@ class Node : public qp::BindingBase {
   // The child and those behind it, as many as there are.
   bool RemoveMultiChild(ShadowNode& first, int32_t count);
 
+  void DidWrap() override;
+
  protected:
   explicit Node(bool is_fragment) : is_fragment_(is_fragment) {}
 

@@ -27,6 +27,10 @@ struct ElementClass {
   base::RefPtr<ShadowNode> (*make)(ShadowTree&, const ElementClass&, const base::AtomString& tag);
 };
 
+#define ELEMENT(Name) extern const ElementClass k##Name##Element;
+#include "tarnwell/shadow/components/elements.inc"
+#undef ELEMENT
+
 template <typename T>
 base::RefPtr<ShadowNode> MakeElement(ShadowTree& tree, const ElementClass& element,
                                      const base::AtomString& tag) {

@@ -56,10 +56,19 @@ constexpr bool kIsOptional = false;
 template <typename T>
 constexpr bool kIsOptional<std::optional<T>> = true;
 
+enum class ValueKind : uint8_t {
+  kNull,    // Or undefined, or not given.
+  kNumber,  // Or a Number object.
+  kFunction,
+  kObject,
+  kOther,
+};
+
 // One call of a member by a script.
 class ScriptCall {
  public:
   virtual int count() const = 0;
+  virtual ValueKind Kind(int index) const = 0;
   virtual qp::BindingBase* receiver() const = 0;
   virtual Runtime* runtime() const = 0;  // Null once it has gone.
 

@@ -74,6 +74,8 @@ bool ShadowNode::IsConnectedTo(const ShadowTree& tree) const {
   return IsConnected() && context_->tree == &tree;
 }
 
+ShadowTree* ShadowNode::tree() const { return context_->tree; }
+
 // --- What rules look at ---
 
 void ShadowNode::SetId(base::AtomString id) {
@@ -127,6 +129,12 @@ void ShadowNode::SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> declarat
   if (declaration == inline_style_) return;
   inline_style_ = std::move(declaration);
   MarkNeedsStyleRecalc(ShadowNodeFlags::kInlineStyleChange);
+}
+
+void ShadowNode::UpdateInlineStyle(const base::String& text) {
+  if (ShadowTree* tree = context_->tree) {
+    UpdateInlineStyle(*tree->style_engine().ParseInlineStyle(text), true);
+  }
 }
 
 void ShadowNode::UpdateInlineStyle(const CSSStyleDeclaration& declaration, bool recalc) {

@@ -9,6 +9,7 @@
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/node.h"
+#include "tarnwell/shadow/plain_js_value.h"
 #include "tarnwell/style/node_style.h"
 
 namespace tarnwell {
@@ -66,7 +67,10 @@ enum class ShadowNodeFlags : uint32_t {
   kDetached = 1 << 7,                 // Laid out on its own, apart from its parent.
   kListItem = 1 << 12,
   kInListItem = 1 << 13,  // An ancestor is a list item.
-  kRawText = 1 << 23,     // No element: selectors don't see it.
+  kRepaintBoundary = 1 << 17,
+  kTouchLocalCoords = 1 << 19,  // Touches tell where in the node they are.
+  kPreventSnapshot = 1 << 22,
+  kRawText = 1 << 23,  // No element: selectors don't see it.
 };
 
 constexpr ShadowNodeFlags operator|(ShadowNodeFlags a, ShadowNodeFlags b) {
@@ -86,6 +90,13 @@ class ShadowNode : public Node {
   uint32_t view_tag() const { return view_tag_; }  // Unique in the process, never 0.
   const base::AtomString& tag_name() const { return tag_name_; }
 
+  // --- For scripts ---
+
+  const binding::ScriptClass* script_class() const override { return script_class_; }
+  void SetScriptClass(const binding::ScriptClass& script_class) { script_class_ = &script_class; }
+  // Names and values, which the element may know. One that was removed is false.
+  void SetAttributes(const binding::JSArguments& attributes) { HandleSetAttributes(attributes); }
+
   // --- Place ---
 
   Node* parent_node() const { return parent_node_; }
@@ -103,6 +114,8 @@ class ShadowNode : public Node {
   void DisconnectFromShadowTree();
   bool IsConnected() const { return HasFlag(ShadowNodeFlags::kConnected); }
   bool IsConnectedTo(const ShadowTree& tree) const;
+  // For which it was made, or where it was shown last; null if that has gone.
+  ShadowTree* tree() const;
 
   // --- Flags ---
 
@@ -132,6 +145,7 @@ class ShadowNode : public Node {
   const CSSStyleDeclaration* inline_style() const { return inline_style_.get(); }
   void SetInlineStyle(const base::String& text);
   void SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> declaration);
+  void UpdateInlineStyle(const base::String& text);
   // Adds to the inline style. Without `recalc` the computed style stays as it is, for changes that
   // have been shown already.
   void UpdateInlineStyle(const CSSStyleDeclaration& declaration, bool recalc);
@@ -144,6 +158,7 @@ class ShadowNode : public Node {
  protected:
   // For elements that depend on what stands below them: after each edit of the children.
   virtual void DidSubtreeChange() {}
+  virtual void HandleSetAttributes(const binding::JSArguments& /*attributes*/) {}
 
  private:
   friend class Node;
@@ -155,6 +170,7 @@ class ShadowNode : public Node {
   void ConnectChildren(std::span<ShadowNode* const> children);
   void NotifySubtreeChange();
 
+  const binding::ScriptClass* script_class_ = nullptr;
   std::shared_ptr<const ShadowContext> context_;
   const ShadowNodeType type_;
   // Was connected once: from then on there are widgets for it, which have to follow its edits.

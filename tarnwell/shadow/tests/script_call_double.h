@@ -18,6 +18,11 @@ class ScriptCallDouble final : public ScriptCall {
   ScriptFunctionPtr function;  // Given for every argument that is to be a function.
 
   int count() const override { return static_cast<int>(arguments_.size()); }
+  ValueKind Kind(int index) const override {
+    if (At(index).As<std::monostate>()) return ValueKind::kNull;
+    if (At(index).As<double>()) return ValueKind::kNumber;
+    return At(index).As<PlainJSValue::Native>() ? ValueKind::kObject : ValueKind::kOther;
+  }
   qp::BindingBase* receiver() const override { return receiver_; }
   Runtime* runtime() const override { return nullptr; }
 

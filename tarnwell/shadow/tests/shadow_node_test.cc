@@ -149,14 +149,15 @@ TEST(ShadowNodeTest, TellsTheCollectorOfItsMemoryUntilItGoes) {
       [](void* wrapper, int64_t change) {
         static_cast<Wrapper*>(wrapper)->external_memory += change;
       },
+      [](void*, const qp::BindingBase&) {},
+      [](void*, const qp::BindingBase&) {},
+      [](void*, const qp::BindingBase* object) { delete object; },
       [](void* wrapper) { static_cast<Wrapper*>(wrapper)->released = true; }};
   auto fragment = base::MakeRefCounted<Fragment>();
   fragment->AdjustAmountOfExternalAllocatedMemory(100);
   fragment->SetWrapper(&wrapper, kFunctions);
   fragment->AdjustAmountOfExternalAllocatedMemory(-30);
   EXPECT_EQ(wrapper.external_memory, 70);
-  fragment->SetFinalized();
-  EXPECT_FALSE(wrapper.released);
   fragment = nullptr;
   EXPECT_TRUE(wrapper.released);
   EXPECT_EQ(wrapper.external_memory, 0);

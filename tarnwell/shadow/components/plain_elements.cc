@@ -1,0 +1,188 @@
+#include "tarnwell/shadow/node_factory.h"
+#include "tarnwell/shadow/shadow_node_binding.h"
+
+// Elements that have no class of their own yet: a box each, with all names that scripts may look
+// for. Whoever builds one takes its row away from here.
+namespace tarnwell {
+
+namespace {
+using binding::kNodeMembers;
+using binding::ScriptMember;
+}  // namespace
+
+const ElementClass kViewElement = {.script = {"ViewShadowNode", {kNodeMembers}},
+                                   .type = ShadowNodeType::kView,
+                                   .tags = {"view"},
+                                   .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kTextMembers[] = {{"setText"}};
+const ElementClass kTextElement = {
+    .script = {"TextShadowNode", {kNodeMembers, kTextMembers}},
+    .type = ShadowNodeType::kText,
+    .marks = ShadowNodeFlags::kNotifySubtreeChange,
+    .tags = {"text", "zt-text", "span", "zt-span", "navigator", "zt-navigator"},
+    .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kImageMembers[] = {{"getImageLoadInfo"}};
+const ElementClass kImageElement = {.script = {"ImageShadowNode", {kNodeMembers, kImageMembers}},
+                                    .type = ShadowNodeType::kImage,
+                                    .tags = {"image", "zt-image", "cover-image", "zt-cover-image"},
+                                    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kTextureElement = {.script = {"TextureShadowNode", {kNodeMembers}},
+                                      .type = ShadowNodeType::kTexture,
+                                      .tags = {"texture"},
+                                      .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kInputMembers[] = {{"onKeyboardValueChange"},
+                                                 {"onKeyboardShow"},
+                                                 {"onKeyboardComplete"},
+                                                 {"onKeyboardLineChange"},
+                                                 {"onKeyboardConfirm"},
+                                                 {"onKeyboardHeightChange"},
+                                                 {"onKeyboardSelectionChange"},
+                                                 {"onKeyboardCompositionStart"},
+                                                 {"onKeyboardCompositionEnd"},
+                                                 {"onKeyboardCompositionUpdate"},
+                                                 {"onSetValueCompleted"},
+                                                 {"focus"},
+                                                 {"blur"}};
+const ElementClass kInputElement = {.script = {"InputShadowNode", {kNodeMembers, kInputMembers}},
+                                    .type = ShadowNodeType::kInput,
+                                    .tags = {"input"},
+                                    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kHeroElement = {.script = {"HeroShadowNode", {kNodeMembers}},
+                                   .type = ShadowNodeType::kShareElement,
+                                   .tags = {"share-element", "zt-share-element"},
+                                   .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kScrollViewMembers[] = {{"setRefresherHeader"},
+                                                      {"scrollIntoView"},
+                                                      {"scrollTo"},
+                                                      {"onScrollStartEvent"},
+                                                      {"onScrollEvent"},
+                                                      {"onScrollEndEvent"},
+                                                      {"onScrollToLowerEvent"},
+                                                      {"onScrollToUpperEvent"},
+                                                      {"onRefresherPullingEvent"},
+                                                      {"onRefresherWillRefreshEvent"},
+                                                      {"onRefresherRefreshEvent"},
+                                                      {"onRefresherRestoreEvent"},
+                                                      {"onRefresherAbortEvent"},
+                                                      {"onRefresherStatusChangeEvent"},
+                                                      {"holdPosition"},
+                                                      {"requestRefresherRefresh"},
+                                                      {"requestRefresherTwoLevel"},
+                                                      {"getScrollPosition"}};
+const ElementClass kScrollViewElement = {
+    .script = {"ScrollViewShadowNode", {kNodeMembers, kScrollViewMembers}},
+    .type = ShadowNodeType::kScrollView,
+    .marks = ShadowNodeFlags::kNotifySubtreeChange,
+    .tags = {"scrollview"},
+    .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kSwiperMembers[] = {
+    {"onChangeEvent"}, {"onScrollEvent"}, {"onScrollEndEvent"}};
+const ElementClass kSwiperElement = {.script = {"SwiperShadowNode", {kNodeMembers, kSwiperMembers}},
+                                     .type = ShadowNodeType::kSwiper,
+                                     .tags = {"swiper", "zt-swiper"},
+                                     .make = &MakeElement<ShadowNode>};
+
+const ElementClass kSwiperItemElement = {.script = {"SwiperItemShadoNode", {kNodeMembers}},
+                                         .type = ShadowNodeType::kSwiperItem,
+                                         .tags = {"swiper-item"},
+                                         .make = &MakeElement<ShadowNode>};
+
+const ElementClass kStickySectionElement = {.script = {"StickySectionShadowNode", {kNodeMembers}},
+                                            .type = ShadowNodeType::kStickySection,
+                                            .tags = {"stickysection"},
+                                            .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kStickyHeaderMembers[] = {{"onStickOnTopChangeEvent"}};
+const ElementClass kStickyHeaderElement = {
+    .script = {"StickyHeaderShadowNode", {kNodeMembers, kStickyHeaderMembers}},
+    .type = ShadowNodeType::kStickyHeader,
+    .tags = {"stickyheader"},
+    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kListViewElement = {.script = {"ListViewShadowNode", {kNodeMembers}},
+                                       .type = ShadowNodeType::kListView,
+                                       .tags = {"listview"},
+                                       .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kListBuilderMembers[] = {{"onBuildChild"}, {"onDisposeChild"}};
+const ElementClass kListBuilderElement = {
+    .script = {"ListBuilderShadowNode", {kNodeMembers, kListBuilderMembers}},
+    .type = ShadowNodeType::kListBuilder,
+    .tags = {"listbuilder"},
+    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kListBuilderItemElement = {
+    .script = {"ListBuilderItemShadowNode", {kNodeMembers}},
+    .type = ShadowNodeType::kListBuilderItem,
+    .tags = {"listbuilderitem"},
+    .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kGridBuilderMembers[] = {{"onBuildChild"}, {"onDisposeChild"}};
+const ElementClass kGridBuilderElement = {
+    .script = {"GridBuilderShadowNode", {kNodeMembers, kGridBuilderMembers}},
+    .type = ShadowNodeType::kGridBuilder,
+    .tags = {"gridbuilder"},
+    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kGridBuilderItemElement = {
+    .script = {"GridBuilderItemShadowNode", {kNodeMembers}},
+    .type = ShadowNodeType::kGridBuilderItem,
+    .tags = {"gridbuilderitem"},
+    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kGridViewElement = {.script = {"GridViewShadowNode", {kNodeMembers}},
+                                       .type = ShadowNodeType::kGridView,
+                                       .tags = {"gridview"},
+                                       .make = &MakeElement<ShadowNode>};
+
+const ElementClass kNestedScrollHeaderElement = {
+    .script = {"NestedScrollHeaderShadowNode", {kNodeMembers}},
+    .type = ShadowNodeType::kNestedScrollHeader,
+    .tags = {"nestedscrollheader"},
+    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kNestedScrollBodyElement = {
+    .script = {"NestedScrollBodyShadowNode", {kNodeMembers}},
+    .type = ShadowNodeType::kNestedScrollBody,
+    .tags = {"nestedscrollbody"},
+    .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kPickerViewColumnMembers[] = {{"onChangeEvent"},
+                                                            {"onStartEvent"},
+                                                            {"onEndEvent"},
+                                                            {"setCurrent"},
+                                                            {"setImmediateChangeChanged"},
+                                                            {"setIndicatorStyle"}};
+const ElementClass kPickerViewColumnElement = {
+    .script = {"PickerViewColumnShadowNode", {kNodeMembers, kPickerViewColumnMembers}},
+    .type = ShadowNodeType::kPickerViewColumn,
+    .tags = {"picker-view-column", "zt-picker-view-column"},
+    .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kSnapshotMembers[] = {{"takeSnapshot"}};
+const ElementClass kSnapshotElement = {
+    .script = {"SnapshotShadowNode", {kNodeMembers, kSnapshotMembers}},
+    .type = ShadowNodeType::kSnapshot,
+    .tags = {"snapshot", "zt-snapshot"},
+    .make = &MakeElement<ShadowNode>};
+
+static constexpr ScriptMember kDraggableSheetMembers[] = {{"scrollTo"}};
+const ElementClass kDraggableSheetElement = {
+    .script = {"DraggableSheetShadowNode", {kNodeMembers, kDraggableSheetMembers}},
+    .type = ShadowNodeType::kDraggableSheet,
+    .tags = {"draggable-sheet", "zt-draggable-sheet"},
+    .make = &MakeElement<ShadowNode>};
+
+const ElementClass kOpenContainerElement = {.script = {"OpenContainerShadowNode", {kNodeMembers}},
+                                            .type = ShadowNodeType::kNestedScrollHeader,
+                                            .tags = {"open-container", "zt-open-container"},
+                                            .make = &MakeElement<ShadowNode>};
+
+}  // namespace tarnwell

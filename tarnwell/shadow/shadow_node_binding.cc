@@ -1,0 +1,264 @@
+#include "tarnwell/shadow/shadow_node_binding.h"
+
+#include <optional>
+#include <string>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/shadow/fragment.h"
+#include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/shadow/shadow_tree.h"
+
+// Elements and fragments as scripts see them. A child or reference that stands elsewhere, or is no
+// node at all, changes nothing.
+namespace tarnwell::binding {
+
+namespace {
+
+// --- Tree ---
+
+bool Equal(Node& self, ScriptCall& call) {
+  if (call.Kind(0) == ValueKind::kNull) {
+    throw ScriptError{"Node.equal expects first parameter not to be null or undefined"};
+  }
+  return call.Argument<Node*>(0) == &self;
+}
+
+Node* ParentOf(Node& self) {
+  return self.IsFragment() ? nullptr : static_cast<ShadowNode&>(self).parent_node();
+}
+
+int32_t Length(Node& self) { return self.child_count(); }
+
+int32_t FindChildPosition(Node& self, const ShadowNode* child) {
+  if (!child || child->parent_node() != &self) return -1;
+  int32_t position = 0;
+  while ((child = child->previous_sibling())) ++position;
+  return position;
+}
+
+void CheckIsOutside(const Node& inserted, const Node& parent) {
+  if (inserted.Contains(parent)) throw ScriptError{"a node can't be put into itself"};
+}
+
+void AppendChild(Node& self, ScriptCall& call) {
+  if (self.IsFragment() && call.Kind(0) == ValueKind::kNull) {
+    throw ScriptError{"FragmentBinding expect non-null node"};
+  }
+  ShadowNode* child = call.Argument<ShadowNode*>(0);
+  if (!child) throw ScriptError{"Node.appendChild expects first parameter to be a valid Node"};
+  CheckIsOutside(*child, self);
+  self.AppendChild(*child);
+}
+
+void InsertBefore(ShadowNode& self, ShadowNode* child, ShadowNode* reference) {
+  if (!child) return;
+  CheckIsOutside(*child, self);
+  self.InsertBefore(*child, reference);
+}
+
+void RemoveChild(Node& self, ScriptCall& call) {
+  if (call.Kind(0) == ValueKind::kNumber) {
+    TARNWELL_LOG(kError) << "Not implemented in: void tarnwell::"
+                         << (self.IsFragment() ? "FragmentBinding" : "ShadowNodeBinding")
+                         << "::RemoveChildFunc(v8::Isolate *, const "
+                            "v8::FunctionCallbackInfo<v8::Value> &)";
+    throw ScriptError{"not implemented"};
+  }
+  ShadowNode* child = call.Argument<ShadowNode*>(0);
+  if (!child) throw ScriptError{"Node.removeChild expects first parameter to be a valid Node"};
+  self.RemoveChild(*child);
+}
+
+void ReplaceChildAt(Node& self, ShadowNode* new_child, int32_t index) {
+  if (!new_child) return;
+  CheckIsOutside(*new_child, self);
+  self.ReplaceChildAt(*new_child, index);
+}
+
+void ReplaceChild(ShadowNode& self, ShadowNode* new_child, ShadowNode* old_child,
+                  const std::optional<int32_t>& index) {
+  if (!old_child) return ReplaceChildAt(self, new_child, index.value_or(-1));
+  if (!new_child) return;
+  CheckIsOutside(*new_child, self);
+  self.ReplaceChild(*new_child, *old_child);
+}
+
+void InsertFragmentBefore(ShadowNode& self, Node* fragment, ShadowNode* reference) {
+  if (!fragment) return;
+  CheckIsOutside(*fragment, self);
+  self.InsertFragmentBefore(*fragment, reference);
+}
+
+void AppendFragment(ShadowNode& self, Node* fragment) {
+  InsertFragmentBefore(self, fragment, nullptr);
+}
+
+void Splice(Node& self, int32_t start, int32_t delete_count, Node* fragment) {
+  if (fragment) CheckIsOutside(*fragment, self);
+  if (ShadowNode* first = self.ChildAt(start)) self.RemoveMultiChild(*first, delete_count);
+  if (fragment) self.InsertFragmentBefore(*fragment, self.ChildAt(start));
+}
+
+void SpliceBefore(ShadowNode& self, ShadowNode* start, int32_t count, Node* fragment) {
+  if (fragment) CheckIsOutside(*fragment, self);
+  if (start ? start->parent_node() != &self : count > 0) return;
+  ShadowNode* next = start;
+  for (int32_t i = 0; i < count && next; ++i) next = next->next_sibling();
+  if (start) self.RemoveMultiChild(*start, count);
+  if (fragment) self.InsertFragmentBefore(*fragment, next);
+}
+
+void SpliceRemove(ShadowNode& self, ShadowNode* start, int32_t count) {
+  if (start) self.RemoveMultiChild(*start, count);
+}
+
+// --- Attributes, classes, style ---
+
+void SetAttribute(ShadowNode& self, const std::string& name, const PlainJSValue& value) {
+  self.SetAttributes({{name, value}});
+}
+
+void SetAttributes(ShadowNode& self, const PlainJSValue& values) {
+  if (const auto* attributes = values.As<JSArguments>()) self.SetAttributes(*attributes);
+}
+
+void RemoveAttribute(ShadowNode& self, const std::string& name) {
+  self.SetAttributes({{name, false}});
+}
+
+PlainJSValue::Array ClassList(ShadowNode& self) {
+  PlainJSValue::Array names;
+  for (const ScopedClass& scoped_class : self.classes()) names.emplace_back(scoped_class.name);
+  return names;
+}
+
+void SetClass(ShadowNode& self, const std::string& names) {
+  self.SetClass(base::String::FromUtf8(names));
+}
+
+void AddClass(ShadowNode& self, const base::AtomString& name, uint32_t scope) {
+  self.AddScopedClass({scope, name});
+}
+
+void RemoveClass(ShadowNode& self, const base::AtomString& name, uint32_t scope) {
+  self.RemoveScopedClass({scope, name});
+}
+
+void SetStyle(ShadowNode& self, const std::string& text) {
+  self.SetInlineStyle(base::String::FromUtf8(text));
+}
+
+void UpdateStyle(ShadowNode& self, const std::string& text) {
+  self.UpdateInlineStyle(base::String::FromUtf8(text));
+}
+
+bool Matches(ShadowNode& self, uint32_t scope, const std::string& selector) {
+  ShadowTree* tree = self.tree();
+  return tree && tree->style_engine().Matches(self, scope, base::String::FromUtf8(selector));
+}
+
+template <ShadowNodeFlags flag>
+void Mark(ShadowNode& self) {
+  self.SetFlag(flag);
+}
+
+void DoNothing(Node&) {}
+
+}  // namespace
+
+const ScriptMember kNodeMembers[52] = {
+    Accessor<[](ShadowNode& self) { return self.view_tag(); }>("viewTag"),
+    Method<&DoNothing>("release"),
+    Method<&DoNothing>("associateComponent"),
+    Method<&DoNothing>("cloneNode"),
+    Method<&Equal>("equal", 1, "Node.equal expects 1 parameter"),
+    Method<&SetAttribute>("setAttribute", 2, "shadowNode.setAttribute expects 2 arguments"),
+    Method<&SetAttributes>("setAttributes"),
+    Method<&RemoveAttribute>("removeAttribute", 1, "shadowNode.removeAttribute expects 1 argument"),
+    Method<&ParentOf>("getParentNode"),
+    Method<&Length>("getChildNode"),
+    Method<&AppendChild>("appendChild", 1, "Node.appendChild expects 1 parameter"),
+    Method<&DoNothing>("insertChild"),
+    Method<&InsertBefore>("insertBefore", 2, "Node.insertBefore requires 2 arguments"),
+    Method<&RemoveChild>("removeChild", 1, "Node.removeChild expects 1 parameter"),
+    Method<&ReplaceChild>("replaceChild"),
+    Method<&AppendFragment>("appendFragment", 1, "Node.appendFragment requires 1 argument"),
+    Method<&InsertFragmentBefore>("insertFragmentBefore", 2,
+                                  "Node.insertFragmentBefore requires 2 arguments"),
+    Method<&Splice>("splice", 3, "Node.splice expects 3 parameters"),
+    Method<&SpliceBefore>("spliceBefore", 3, "Node.spliceBefore requires 3 arguments"),
+    Method<&AppendFragment>("spliceAppend", 1, "Node.spliceAppend requires 1 argument"),
+    Method<&SpliceRemove>("spliceRemove", 2, "Node.spliceRemove requires 2 arguments"),
+    Method<&FindChildPosition>("findChildPosition", 1,
+                               "Node.findChildPosition expects 1 parameter"),
+    Method<&Length>("length"),
+    Method<[](ShadowNode& self, uint32_t scope) { self.SetStyleScope(scope); }>(
+        "setStyleScope", 1, "setStyleScope requires 1 arguments"),
+    Method<&Mark<ShadowNodeFlags::kListItem>>("markAsListItem"),
+    {"getBoundingClientRect", nullptr, 1, INT_MAX,
+     "Node.getBoundingClientRect expects 1 parameter"},
+    {"getOffsetPosition", nullptr, 1, INT_MAX, "Node.getOffsetPosition expects 1 parameter"},
+    {"setEventDefaultPrevented"},
+    Method<[](ShadowNode& self, const base::AtomString& id) { self.SetId(id); }>(
+        "setId", 1, "setId expects 1 parameters"),
+    Accessor<&ClassList>("classList"),
+    Method<&SetClass>("setClass", 1, "setClass expects 1 parameters"),
+    Method<&AddClass>("addClass", 2, "addClass requires 2 arguments"),
+    Method<&RemoveClass>("removeClass", 2, "removeClass requires 2 arguments"),
+    Method<[](ShadowNode& self) { self.SetClasses({}); }>("clearClasses"),
+    Method<&SetStyle>("setStyle", 1, "setStyle expects 1 parameters"),
+    Method<&Matches>("matches", 2, "Matches expects 2 parameters"),
+    Method<&Mark<ShadowNodeFlags::kDetached>>("forceDetached"),
+    Method<&UpdateStyle>("updateStyle", 1, "updateStyle expects 1 parameters"),
+    Method<&UpdateStyle>("appendStyle", 1, "updateStyle expects 1 parameters"),
+    {"addAnimatedStyle", nullptr, 1, INT_MAX, "AddAnimatedStyle expects 1 parameters"},
+    {"clearAnimatedStyle", nullptr, 1, INT_MAX, "ClearAnimatedStyle expects 1 parameters"},
+    {"setLayoutCallback", nullptr, 1, INT_MAX, "onLayout requires 1 parameters"},
+    {"createIntersectionObserver", nullptr, 4, INT_MAX,
+     "createIntersectionObserver requires 4 parameters"},
+    {"setIntersectionListener", nullptr, 2, INT_MAX,
+     "setIntersectionListener requires 2 parameters"},
+    {"setListenerOption", nullptr, 3, INT_MAX, "SetListenerOption requires 3 parameters"},
+    Method<&Mark<ShadowNodeFlags::kRepaintBoundary>>("markAsRepaintBoundary"),
+    {"getBeforePseudoNode"},
+    {"getAfterPseudoNode"},
+    Method<&Mark<ShadowNodeFlags::kPreventSnapshot>>("preventSnapshot"),
+    Accessor<[](ShadowNode& self) { return self.IsConnected(); }>("isConnected"),
+    Method<&Mark<ShadowNodeFlags::kTouchLocalCoords>>("setTouchEventNeedsLocalCoords"),
+    Accessor<&DoNothing>("ref"),
+};
+
+namespace {
+
+void InsertChildOfFragment(Fragment&) {
+  TARNWELL_LOG(kError) << "Not implemented in: void tarnwell::FragmentBinding::InsertChildFunc("
+                          "v8::Isolate *, const v8::FunctionCallbackInfo<v8::Value> &)";
+}
+
+constexpr ScriptMember kFragmentMembers[] = {
+    Method<&DoNothing>("release"),
+    Method<&DoNothing>("associateComponent"),
+    Method<&Equal>("equal", 1, "Node.equal expects 1 parameter"),
+    Method<&ParentOf>("getParentNode"),
+    Method<&Length>("getChildNode"),
+    Method<&AppendChild>("appendChild", 1, "Node.appendChild expects 1 parameter"),
+    Method<&InsertChildOfFragment>("insertChild"),
+    Method<&RemoveChild>("removeChild", 1, "Node.removeChild expects 1 parameter"),
+    Method<&ReplaceChildAt>("replaceChild", 2, "Node.replaceChild expects 2 parameters"),
+    Method<&Splice>("splice", 3, "Node.splice expects 3 parameters"),
+    Method<&FindChildPosition>("findChildPosition", 1,
+                               "Node.findChildPosition expects 1 parameter"),
+};
+
+}  // namespace
+
+}  // namespace tarnwell::binding
+
+namespace tarnwell {
+
+const binding::ScriptClass* Fragment::script_class() const {
+  static const binding::ScriptClass kClass{"FragmentBinding", {binding::kFragmentMembers}};
+  return &kClass;
+}
+
+}  // namespace tarnwell
