@@ -1,11 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
 #include <unordered_map>
-#include <vector>
 
 #include "engine/text/font_collection.h"
 #include "engine/ui/snapshot_delegate.h"
@@ -44,6 +44,7 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
 
   std::weak_ptr<SnapshotDelegate> snapshot_delegate(int64_t application_id);
   void AddSnapshotDelegate(int64_t application_id, std::weak_ptr<SnapshotDelegate> delegate);
+  void RemoveSnapshotDelegate(int64_t application_id);
 
   // ---- The isolate ----
   // From its creation on. Null again after Close.
@@ -60,12 +61,17 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
   Dart_Handle Kept(int64_t number) const;  // null for an unknown one
   void Release(int64_t number);
 
-  void ScheduleMicrotask(int64_t kept_closure);
+  // Runs in the isolate when the current task is done.
+  void ScheduleMicrotask(base::Closure microtask);
   // Those, too, that they schedule.
   void FlushMicrotasksNow();
 
   // Offers the error to the first application's "_onError", else it is logged.
   void ReportUnhandledError(Dart_Handle error);
+  static void LogError(Dart_Handle error);
+
+  // Gets what the program prints; standard output if there is none.
+  std::function<void(const std::string& text)> print;
 
   // ---- The renderer's hooks ----
   std::function<void(base::TimePoint target)> begin_frame_callback;
@@ -82,7 +88,7 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
   std::unordered_map<int64_t, std::weak_ptr<SnapshotDelegate>> snapshot_delegates_;
   std::unordered_map<int64_t, Dart_PersistentHandle> kept_;
   int64_t last_kept_ = 0;
-  std::vector<int64_t> microtasks_;
+  std::deque<base::Closure> microtasks_;
 };
 
 // Enters the state's isolate and a scope in it, and goes back to where the thread was. The isolate

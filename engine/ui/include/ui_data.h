@@ -35,6 +35,24 @@ struct PointerData {
 };
 static_assert(sizeof(PointerData) == 64);
 
+// Arguments of Hooks::update_window_metrics. Sizes are in pixels; insets and display features don't
+// occur.
+struct Metric {
+  enum Index {
+    kApplication,
+    kView,
+    kPixelRatio,
+    kWidth,
+    kHeight,
+    kFeatureBounds = 18,
+    kFeatureTypes,
+    kFeatureStates,
+    kDisplay,
+    kCount,
+  };
+  static_assert(kCount == 22);
+};
+
 // A message on the channel "flutter/keyevent": a key without its character, in GLFW's numbers. The
 // characters come on "flutter/textinput", as text.
 struct KeyData {

@@ -324,7 +324,7 @@ struct Hooks {
   vm::CompiledCode begin_frame = nullptr;  // target time in microseconds, frame number
   vm::CompiledCode draw_frame = nullptr;
   vm::CompiledCode dispatch_pointer_data_packet = nullptr;  // typed data with PointerData
-  // Its arguments stand at Metric.
+  // As Metric has it.
   vm::CompiledCode update_window_metrics = nullptr;
   vm::CompiledCode report_timings = nullptr;             // typed data with FrameTiming
   vm::CompiledCode report_frame_rasterized = nullptr;    // number of the frame
@@ -338,11 +338,6 @@ struct Hooks {
   vm::CompiledCode update_accessibility_features = nullptr;
   vm::CompiledCode dispatch_semantics_action = nullptr;
   vm::CompiledCode report_slow_runner_stack = nullptr;
-};
-
-// Sizes are in pixels.
-struct Metric {
-  enum Index { kApplication, kView, kPixelRatio, kWidth, kHeight, kCount = 22 };
 };
 
 inline vm::FunctionRef start_main_isolate;
@@ -396,9 +391,9 @@ inline void DeclareUiLibrary(vm::ProgramImage& b, const Hooks& hooks) {
     return vm::CallClosure(arguments[1], {arguments[2], arguments[3]});
   });
   vm::LibraryDeclaration& isolate = b.Library("dart:isolate");
-  start_main_isolate = isolate.Function("_startMainIsolate", takes(2), [](const vm::Arguments& a) {
-    return vm::CallClosure(a[0], {a[1]});
-  });
+  start_main_isolate = isolate.Function(
+      "_startMainIsolate", takes(2),
+      [](const vm::Arguments& a) { return vm::CallClosure(a[0], {a[1]}); }, vm::kPatchable);
   isolate.Function("_getStartMainIsolateFunction", takes(0),
                    [](const vm::Arguments&) { return start_main_isolate.Closure(); });
 }

@@ -1,23 +1,96 @@
-// A program that draws with every native, for ui_test.
+// A program that draws with the natives, for ui_test.
+#include <numbers>
+
 #include "engine/ui/include/ui_library.h"
 
 namespace {
 
-vm::Value DrawFrame(const vm::Arguments&) {
+ui::New<ui::Path> Triangle() {
+  const auto path = ui::Make<ui::Path>();
+  ui::Path_Create(path);
+  ui::Path_moveTo(path, {50, 5});
+  ui::Path_relativeLineTo(path, {20, 30});
+  ui::Path_lineTo(path, {30, 35});
+  ui::Path_close(path);
+  return path;
+}
+
+ui::New<ui::Gradient> RedToBlue() {
+  const auto gradient = ui::Make<ui::Gradient>();
+  ui::Gradient_Create(gradient);
+  ui::Gradient_initLinear(gradient, {0, 0}, {100, 0}, {{0xFFFF0000, 0xFF0000FF}, {0.25, 1}}, {});
+  return gradient;
+}
+
+// Twin of the drawing in natives_test.cc.
+vm::Value Draw(const vm::Arguments&) {
   const auto recorder = ui::Make<ui::PictureRecorder>();
   ui::PictureRecorder_Create(recorder);
   const auto canvas = ui::Make<ui::Canvas>();
   ui::Canvas_Create(canvas, recorder, {0, 0, 100, 100});
-  ui::Canvas_drawRect(canvas, {10, 10, 30, 30}, {.color = 0xFFFF0000});
+
+  ui::Canvas_drawColor(canvas, 0xFFFFFFFF, engine::DlBlendMode::kSrc);
+  ui::Canvas_drawRect(canvas, {0, 0, 100, 10}, {.shader = RedToBlue()});
+  ui::Canvas_save(canvas);
+  ui::Canvas_clipRRect(canvas, engine::RRect::FromRadius({5, 15, 45, 45}, 10), true);
+  ui::Canvas_rotate(canvas, std::numbers::pi / 8);
+  ui::Canvas_drawPaint(canvas, {.color = 0xFF00FF00});
+  ui::Canvas_drawCircle(canvas, {30, 15}, 8, {.color = 0x80FF0000});
+  ui::Canvas_restore(canvas);
+  ui::Canvas_drawPath(canvas, Triangle(),
+                      {.color = 0xFF000080,
+                       .style = engine::DlDrawStyle::kStroke,
+                       .stroke_join = engine::DlStrokeJoin::kRound,
+                       .stroke_width = 3});
+  ui::Canvas_saveLayer(canvas, {50, 50, 100, 100}, {.color = 0x80000000});
+  ui::Canvas_drawDRRect(canvas, engine::RRect::FromRadius({50, 50, 90, 90}, 8),
+                        engine::RRect::FromRadius({60, 60, 80, 80}, 2), {.color = 0xFF800080});
+  ui::Canvas_restoreToCount(canvas, 1);
+  ui::Canvas_drawShadow(canvas, Triangle(), 0xFF000000, 4, false);
+
+  const auto builder = ui::Make<ui::ParagraphBuilder>();
+  ui::ParagraphBuilder_Create(builder, {.max_lines = 2});
+  ui::TextStyle style;
+  style.font = {.families = {"Blocks"}, .weight = 6};
+  style.font_size = 12;
+  style.color = 0xFF804000;
+  ui::ParagraphBuilder_pushStyle(builder, style);
+  ui::ParagraphBuilder_addText(builder, "Words and more");
+  const auto paragraph = ui::Make<ui::Paragraph>();
+  ui::ParagraphBuilder_build(builder, paragraph);
+  ui::Paragraph_layout(paragraph, 90);
+  ui::Paragraph_paint(paragraph, canvas, {5, 50});
+
   const auto picture = ui::Make<ui::Picture>();
   ui::PictureRecorder_endRecording(recorder, picture);
   return picture.value();
 }
 
+// Calls that can't work: each is an error that the program can catch.
+vm::Value Misuse(const vm::Arguments&) {
+  std::string errors;
+  const auto attempt = [&errors](auto call) {
+    try {
+      call();
+      errors += "no error\n";
+    } catch (const vm::ProgramError& error) {
+      errors += vm::ToUtf8(error.exception()) + "\n";
+    }
+  };
+  const auto path = Triangle();
+  attempt([] { ui::Canvas_save({}); });
+  attempt([&] { ui::Canvas_save(path.value()); });
+  attempt([&] { ui::Path_Create(path); });
+  attempt([] { ui::Picture_toImage(); });
+  attempt([] { ui::PlatformConfigurationNativeApi_ScheduleFrame(7); });
+  return vm::NewString(errors);
+}
+
 }  // namespace
 
 void DescribeProgram(vm::ProgramImage& b) {
-  b.Library("package:app/main.dart")
-      .Function("draw", b.Returns(b.Any()).Takes({b.Any()}), DrawFrame);
-  ui::DeclareUiLibrary(b, {.draw_frame = DrawFrame});
+  vm::LibraryDeclaration& app = b.Library("package:app/main.dart");
+  app.Function("draw", b.Returns(b.Any()), Draw);
+  app.Function("misuse", b.Returns(b.String()), Misuse);
+  ui::DeclareUiLibrary(b, {});
 }

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+#include "engine/vm/include/vm_api.h"
+
+namespace engine {
+
+// The natives of the library "dart:ui" by name, as "Canvas::drawRect". Null for any other name.
+Dart_NativeFunction ResolveFfiNativeFunction(const char* name, uintptr_t argument_count);
+
+}  // namespace engine

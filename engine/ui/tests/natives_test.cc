@@ -1,0 +1,135 @@
+// A program draws through the natives; the same drawing made directly is the judge.
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
+#include <numbers>
+
+#include "engine/raster/raster.h"
+#include "engine/ui/dart_ui_table.h"
+#include "engine/ui/ui_dart_state.h"
+#include "engine/ui/ui_objects.h"
+
+namespace engine {
+namespace {
+
+class NativesTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    static const vm::ProgramImage* const image = [] {
+      EXPECT_EQ(nullptr, Dart_Initialize(nullptr));
+      char* error = nullptr;
+      const vm::ProgramImage* opened = Dart_OpenProgramImage(TEST_PROGRAM, &error);
+      EXPECT_TRUE(opened) << error;
+      return opened;
+    }();
+    char* error = nullptr;
+    ASSERT_TRUE(Dart_CreateIsolateGroup("test", image, nullptr, &state_, &error)) << error;
+    state_->DidCreateIsolate("test");
+    Dart_EnterScope();
+    Dart_SetNativeResolver(Dart_LookupLibrary("dart:ui"), ResolveFfiNativeFunction);
+  }
+  void TearDown() override {
+    Dart_ExitScope();
+    state_->Close();
+    Dart_ShutdownIsolate();
+  }
+  static Dart_Handle Call(const char* name) {
+    const Dart_Handle result = Dart_Invoke(Dart_RootLibrary(), name, 0, nullptr);
+    EXPECT_FALSE(Dart_IsError(result)) << Dart_GetError(result);
+    return result;
+  }
+
+  const std::shared_ptr<FontCollection> fonts_ = std::make_shared<FontCollection>();
+  std::shared_ptr<UIDartState> state_ = std::make_shared<UIDartState>(TaskRunners(), fonts_, true);
+};
+
+std::shared_ptr<const DisplayList> DrawDirectly(const std::shared_ptr<FontCollection>& fonts) {
+  Path triangle;
+  triangle.MoveTo({50, 5});
+  triangle.LineTo({70, 35});
+  triangle.LineTo({30, 35});
+  triangle.Close();
+
+  DisplayListBuilder canvas({0, 0, 100, 100});
+  canvas.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
+  const LinearGradient red_to_blue{{0, 0}, {100, 0}, {{0xFFFF0000, 0xFF0000FF}, {0.25, 1}}};
+  canvas.DrawRect({0, 0, 100, 10},
+                  {.shader = std::make_shared<const DlShader>(DlShader{red_to_blue, {}})});
+  canvas.Save();
+  canvas.ClipRRect(RRect::FromRadius({5, 15, 45, 45}, 10));
+  canvas.Rotate(std::numbers::pi / 8);
+  canvas.DrawPaint(DlPaint::Fill(0xFF00FF00));
+  canvas.DrawCircle({30, 15}, 8, DlPaint::Fill(0x80FF0000));
+  canvas.Restore();
+  DlPaint stroke = DlPaint::Stroke(0xFF000080, 3);
+  stroke.stroke_join = DlStrokeJoin::kRound;
+  canvas.DrawPath(triangle, stroke);
+  canvas.SaveLayer(Rect{50, 50, 100, 100}, DlPaint::Fill(0x80000000));
+  canvas.DrawDRRect(RRect::FromRadius({50, 50, 90, 90}, 8), RRect::FromRadius({60, 60, 80, 80}, 2),
+                    DlPaint::Fill(0xFF800080));
+  canvas.Restore();
+  canvas.Translate(0, 2);
+  canvas.DrawPath(triangle, {.mask_blur = {.sigma = 2}});
+  canvas.Translate(0, -2);
+
+  ParagraphBuilder builder({.max_lines = 2}, fonts);
+  builder.PushStyle(
+      {.font = {.families = {"Blocks"}, .weight = 6}, .font_size = 12, .color = 0xFF804000});
+  builder.AddText("Words and more");
+  const auto paragraph = builder.Build();
+  paragraph->Layout(90);
+  paragraph->Paint(canvas, {5, 50});
+  return canvas.Build();
+}
+
+TEST_F(NativesTest, AProgramDrawsTheSamePixelsAsTheEngine) {
+  std::ifstream file(TEST_FONT, std::ios::binary);
+  const std::vector<char> font{std::istreambuf_iterator<char>(file), {}};
+  ASSERT_TRUE(fonts_->AddFont({reinterpret_cast<const uint8_t*>(font.data()), font.size()}));
+
+  const auto* picture = PeerOf<Picture>(Call("draw"));
+  ASSERT_TRUE(picture);
+  const auto drawn = DrawToBitmap(*picture->list, 100, 100);
+  const auto expected = DrawToBitmap(*DrawDirectly(fonts_), 100, 100);
+  int different = 0;
+  for (int y = 0; y < 100; ++y) {
+    for (int x = 0; x < 100; ++x) different += drawn->At(x, y) != expected->At(x, y);
+  }
+  EXPECT_EQ(0, different);
+  EXPECT_EQ(0xFFFF0000, drawn->At(5, 5));
+}
+
+TEST_F(NativesTest, MisuseIsAnErrorThatTheProgramCanCatch) {
+  const char* errors = nullptr;
+  Dart_StringToCString(Call("misuse"), &errors);
+  EXPECT_STREQ(
+      "A native was called without an object, or with one of another class.\n"
+      "A native was called without an object, or with one of another class.\n"
+      "The object has been created already.\n"
+      "Picture::toImage isn't available in this engine.\n"
+      "No application 7.\n",
+      errors);
+}
+
+TEST(DartUiTableTest, HasEveryNameAndNoOther) {
+  int count = 0;
+  for (const char* name : {
+           "DartPluginRegistrant_EnsureInitialized",
+#define CLASS(name)
+#define NATIVE(owner, name, result, words) #owner "::" #name,
+#define UNAVAILABLE(owner, name) #owner "::" #name,
+#include "engine/ui/include/natives.inc"
+#undef CLASS
+#undef NATIVE
+#undef UNAVAILABLE
+       }) {
+    EXPECT_TRUE(ResolveFfiNativeFunction(name, 0)) << name;
+    ++count;
+  }
+  EXPECT_EQ(224, count);
+  EXPECT_FALSE(ResolveFfiNativeFunction("path::lineTo", 0));
+}
+
+}  // namespace
+}  // namespace engine
