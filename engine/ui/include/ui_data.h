@@ -114,8 +114,9 @@ class RecordWriter {
       Write(value.has_value());
       if (value) Write(*value);
     } else if constexpr (std::is_trivially_copyable_v<T>) {
-      const auto* bytes = reinterpret_cast<const uint8_t*>(&value);
-      bytes_.insert(bytes_.end(), bytes, bytes + sizeof(T));
+      const size_t end = bytes_.size();
+      bytes_.resize(end + sizeof(T));
+      std::memcpy(&bytes_[end], &value, sizeof(T));
     } else {
       Write(static_cast<uint32_t>(value.size()));
       for (const auto& element : value) Write(element);

@@ -270,7 +270,7 @@ template <typename Result, typename... Words>
 class Native<Result(Words...)> {
   template <typename Word>
   using Given = std::conditional_t<
-      std::is_same_v<Word, int>, Integer,
+      std::is_same_v<Word, int> || std::is_same_v<Word, App>, Integer,
       std::conditional_t<std::is_same_v<Word, Text>, std::string_view, const Word&>>;
   static constexpr int kCount = (kSlots<Words> + ... + 0);
 

@@ -74,7 +74,9 @@ vm::Value Misuse(const vm::Arguments&) {
       call();
       errors += "no error\n";
     } catch (const vm::ProgramError& error) {
-      errors += vm::ToUtf8(error.exception()) + "\n";
+      const std::string text = error.what();  // the message is its second line
+      const size_t start = text.find('\n') + 1;
+      errors += text.substr(start, text.find('\n', start) + 1 - start);
     }
   };
   const auto path = Triangle();
