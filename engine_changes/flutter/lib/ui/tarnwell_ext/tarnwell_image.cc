@@ -1,0 +1,336 @@
+#include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_image.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <deque>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "engine/codec/image_generator.h"
+#include "engine/svg/svg_document.h"
+#include "engine/ui/ui_dart_state.h"
+#include "tarnwell/base/logging.h"
+
+namespace engine {
+namespace {
+
+struct PixelSize {
+  int width = 0;
+  int height = 0;
+
+  bool operator==(const PixelSize&) const = default;
+};
+
+// ---- The way to the IO thread ------------------------------------------------------------------
+
+struct Job {
+  std::weak_ptr<void> whom;
+  base::Closure work;
+  base::Closure done;
+};
+
+// On the UI thread. It never ends, for the threads may outlive the program's static objects.
+struct IOWork {
+  base::RefPtr<base::TaskRunner> ui, io;
+  std::deque<Job> waiting;
+  bool is_busy = false;
+
+  static IOWork& Get() {
+    static auto& work = *new IOWork;
+    return work;
+  }
+
+  void PostNext() {
+    while (!is_busy && !waiting.empty()) {
+      const auto job = std::make_shared<Job>(std::move(waiting.front()));
+      waiting.pop_front();
+      std::shared_ptr<void> whom = job->whom.lock();
+      if (whom) Post(job, std::move(whom));
+    }
+  }
+
+  void Post(std::shared_ptr<Job> job, std::shared_ptr<void> whom) {
+    is_busy = true;
+    io->PostTask([this, ui = ui, job = std::move(job), whom = std::move(whom)]() mutable {
+      job->work();
+      // Both move on, so that they end on the UI thread.
+      ui->PostTask([this, job = std::move(job), whom = std::move(whom)] {
+        is_busy = false;
+        PostNext();
+        job->done();
+      });
+    });
+  }
+};
+
+}  // namespace
+
+void TarnwellImage::SetTaskRunners(base::RefPtr<base::TaskRunner> ui,
+                                   base::RefPtr<base::TaskRunner> io) {
+  IOWork& work = IOWork::Get();
+  work.ui = std::move(ui);
+  work.io = std::move(io);
+  work.waiting.clear();
+  work.is_busy = false;
+}
+
+void TarnwellImage::RunOnIOThread(std::weak_ptr<void> whom, base::Closure work,
+                                  base::Closure done) {
+  IOWork& list = IOWork::Get();
+  if (!list.io) {
+    // The process has one of each.
+    const UIDartState* const state = UIDartState::Current();
+    if (!state) {
+      TARNWELL_LOG(kError) << "Images can be drawn only once the engine runs.";
+      return done();
+    }
+    list.ui = state->task_runners().ui;
+    list.io = state->task_runners().io;
+  }
+  list.waiting.push_back({std::move(whom), std::move(work), std::move(done)});
+  list.PostNext();
+}
+
+// ---- The picture -------------------------------------------------------------------------------
+
+struct TarnwellImage::State : std::enable_shared_from_this<State> {
+  virtual ~State() = default;
+
+  virtual bool Prepare() = 0;
+  virtual void SetTarget(PixelSize size) { target = size; }
+  // Whether the next frame differs from the current one.
+  virtual bool HasMoreToDraw() const = 0;
+  // IO thread, one call at a time. Null with the reason on failure.
+  virtual std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) = 0;
+  // Back on the UI thread, with what Draw has made.
+  virtual void DidDraw(PixelSize wanted, bool succeeded) = 0;
+
+  void LoadNextFrame() {
+    if (!HasMoreToDraw()) return Tell();
+    struct Drawing {
+      PixelSize wanted;
+      std::shared_ptr<DlImage> picture;
+    };
+    const auto drawing = std::make_shared<Drawing>(Drawing{target, nullptr});
+    const auto draw = [this, drawing] {
+      std::string error;
+      drawing->picture = DlImage::FromBitmap(Draw(drawing->wanted, error));
+      if (!drawing->picture) TARNWELL_LOG(kError) << "An image can't be drawn: " << error;
+    };
+    is_drawing = true;
+    RunOnIOThread(weak_from_this(), draw, [this, drawing] {
+      is_drawing = false;
+      has_failed = !drawing->picture;
+      if (drawing->picture) picture = std::move(drawing->picture);
+      DidDraw(drawing->wanted, !has_failed);
+      Tell();
+    });
+  }
+
+  void Tell() const {
+    // The callback may replace itself.
+    if (const auto callback = on_frame) callback();
+  }
+
+  PixelSize size;
+  PixelSize target;
+  int frame_count = 1;
+  int play_count = 1;
+  int frame_duration = 0;
+  bool is_infinite = false;
+  bool is_svg = false;
+  bool is_drawing = false;
+  bool has_failed = false;
+  std::function<void()> on_frame;
+  std::shared_ptr<const DlImage> picture;
+};
+
+class TarnwellImage::RasterFrames : public State {
+ public:
+  RasterFrames(std::shared_ptr<const void> owner, std::span<const uint8_t> bytes)
+      : owner_(std::move(owner)), bytes_(bytes) {}
+  // Pixels have no header to read.
+  explicit RasterFrames(std::unique_ptr<ImageGenerator> generator)
+      : generator_(std::move(generator)) {}
+
+  bool Prepare() override {
+    if (owner_ || !bytes_.empty()) {
+      generator_ =
+          ImageGenerator::Create(std::exchange(owner_, nullptr), std::exchange(bytes_, {}));
+    }
+    if (!generator_) return false;
+    size = {generator_->width(), generator_->height()};
+    frame_count = static_cast<int>(generator_->frames().size());
+    play_count = static_cast<int>(generator_->play_count());
+    is_infinite = generator_->play_count() == ImageGenerator::kInfinitePlayCount;
+    return frame_count > 0;
+  }
+
+  bool HasMoreToDraw() const override { return generator_ != nullptr; }
+
+  std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) override {
+    if (!generator_) return nullptr;
+    if (frame_count == 1) {
+      return generator_->Decode(wanted.width > 0 ? wanted.width : size.width,
+                                wanted.height > 0 ? wanted.height : size.height, error);
+    }
+    return DrawFrame(next_frame_, error);
+  }
+
+  void DidDraw(PixelSize, bool succeeded) override {
+    if (frame_count == 1) {
+      generator_.reset();
+    } else if (succeeded) {
+      frame_duration = generator_->frames()[next_frame_].duration;
+      next_frame_ = (next_frame_ + 1) % frame_count;
+    }
+  }
+
+ private:
+  std::shared_ptr<Bitmap> DrawFrame(int index, std::string& error) {
+    std::shared_ptr<Bitmap> canvas = Bitmap::Allocate(size.width, size.height);
+    if (!canvas) {
+      error = "the image is too large";
+      return nullptr;
+    }
+    const FrameInfo& frame = generator_->frames()[index];
+    if (frame.required_frame && ground_) {
+      for (int y = 0; y < size.height; ++y) {
+        std::ranges::copy(std::as_const(*ground_).Row(y), canvas->Row(y).begin());
+      }
+    }
+    if (!generator_->DrawFrame(index, *canvas, error)) return nullptr;
+    if (frame.disposal != Disposal::kRestorePrevious) ground_ = canvas;
+    return canvas;
+  }
+
+  std::shared_ptr<const void> owner_;
+  std::span<const uint8_t> bytes_;
+  std::unique_ptr<ImageGenerator> generator_;  // until a still image is drawn
+  int next_frame_ = 0;
+  std::shared_ptr<const Bitmap> ground_;  // what the next frames are drawn over
+};
+
+class TarnwellImage::SvgFrames : public State {
+ public:
+  SvgFrames(std::shared_ptr<const void> owner, std::span<const uint8_t> text)
+      : owner_(std::move(owner)), text_(text) {}
+
+  bool Prepare() override {
+    if (text_.empty()) return true;
+    document_ = SvgDocument::Parse(std::exchange(text_, {}));
+    owner_.reset();
+    if (!document_) return true;
+    const SvgDocument::Size own_size = SizeOfDocument();
+    size = Limit({ToInt(own_size.width), ToInt(own_size.height)});
+    target = size;
+    return true;
+  }
+
+  void SetTarget(PixelSize wanted) override {
+    if (!document_) return;
+    target = wanted == PixelSize() ? size : Limit(wanted);
+  }
+
+  bool HasMoreToDraw() const override {
+    return document_ && target.width > 0 && target.height > 0 && target != drawn_;
+  }
+
+  std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) override {
+    // Closing a window waits for the drawing.
+    constexpr std::chrono::milliseconds kPatience(1000);
+    return document_->Draw(wanted.width, wanted.height, double(wanted.width) / size.width,
+                           double(wanted.height) / size.height, error, kPatience);
+  }
+
+  void DidDraw(PixelSize wanted, bool succeeded) override {
+    if (succeeded) drawn_ = wanted;
+  }
+
+ private:
+  // Above it a size is taken for a mistake.
+  static constexpr int kLongestSide = 1 << 20;
+  static constexpr int kUsualSide = 200;
+
+  static int ToInt(double length) {
+    return length > kLongestSide ? kLongestSide + 1 : length > 0 ? static_cast<int>(length) : 0;
+  }
+  static PixelSize Limit(PixelSize size) {
+    return {size.width > kLongestSide ? kUsualSide : size.width,
+            size.height > kLongestSide ? kUsualSide : size.height};
+  }
+
+  // A side that isn't given follows from the view box.
+  SvgDocument::Size SizeOfDocument() {
+    SvgDocument::Size given = document_->size();
+    const std::optional<SvgDocument::Size> box = document_->view_box_size();
+    if (!box || !(box->width > 0 && box->height > 0)) return given;
+    if (given.width == 0 && given.height == 0) {
+      given = *box;
+    } else if (given.width == 0) {
+      given.width = given.height * box->width / box->height;
+    } else if (given.height == 0) {
+      given.height = given.width * box->height / box->width;
+    }
+    document_->set_container_size(given);
+    return given;
+  }
+
+  std::shared_ptr<const void> owner_;
+  std::span<const uint8_t> text_;
+  std::unique_ptr<SvgDocument> document_;
+  PixelSize drawn_;
+};
+
+TarnwellImage::TarnwellImage(std::shared_ptr<const void> owner, std::span<const uint8_t> bytes,
+                             int target_width, int target_height, bool is_svg)
+    : state_(is_svg ? std::shared_ptr<State>(std::make_shared<SvgFrames>(std::move(owner), bytes))
+                    : std::make_shared<RasterFrames>(std::move(owner), bytes)) {
+  state_->is_svg = is_svg;
+  state_->target = {target_width, target_height};
+}
+
+TarnwellImage::TarnwellImage(std::shared_ptr<const void> owner, std::span<const uint8_t> pixels,
+                             int width, int height, TarnwellRawDataFormat, bool is_svg)
+    : state_(is_svg ? std::shared_ptr<State>(std::make_shared<SvgFrames>(nullptr, pixels.first(0)))
+                    : std::make_shared<RasterFrames>(
+                          ImageGenerator::FromRawRgba(std::move(owner), pixels, width, height))) {
+  state_->is_svg = is_svg;
+  state_->size = {width, height};
+}
+
+// A drawing that goes on tells nobody.
+TarnwellImage::~TarnwellImage() { state_->on_frame = nullptr; }
+
+bool TarnwellImage::Prepare() { return state_->Prepare(); }
+void TarnwellImage::SetTargetWH(int width, int height) { state_->SetTarget({width, height}); }
+void TarnwellImage::SetOnFrameCallback(std::function<void()> callback) {
+  state_->on_frame = std::move(callback);
+}
+void TarnwellImage::UnsetOnFrameCallback() { state_->on_frame = nullptr; }
+void TarnwellImage::LoadNextFrame() {
+  // The one that is being drawn answers.
+  if (!state_->is_drawing) state_->LoadNextFrame();
+}
+
+int TarnwellImage::GetWidth() const { return state_->size.width; }
+int TarnwellImage::GetHeight() const { return state_->size.height; }
+int TarnwellImage::GetTargetWidth() const { return state_->target.width; }
+int TarnwellImage::GetTargetHeight() const { return state_->target.height; }
+int TarnwellImage::GetTextureWidth() const { return IsValid() ? picture()->width() : 0; }
+int TarnwellImage::GetTextureHeight() const { return IsValid() ? picture()->height() : 0; }
+int64_t TarnwellImage::GetTextureSize() const {
+  return int64_t{4} * GetTextureWidth() * GetTextureHeight();
+}
+bool TarnwellImage::IsValid() const { return picture() != nullptr; }
+int TarnwellImage::GetFrameCount() const { return state_->frame_count; }
+int TarnwellImage::GetPlayCount() const { return state_->play_count; }
+bool TarnwellImage::IsInfinitePlayCount() const { return state_->is_infinite; }
+int TarnwellImage::GetFrameDuration() const { return state_->frame_duration; }
+bool TarnwellImage::HasFailed() const { return state_->has_failed; }
+bool TarnwellImage::IsSvg() const { return state_->is_svg; }
+const std::shared_ptr<const DlImage>& TarnwellImage::picture() const { return state_->picture; }
+
+}  // namespace engine
