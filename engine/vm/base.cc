@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <charconv>
+#include <concepts>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -38,27 +40,55 @@ void Fatal(const char* format, ...) {
 
 Flags flags;
 
-std::string SetFlags(const std::vector<std::string_view>& arguments) {
-  static constexpr struct {
-    std::string_view name;
-    bool Flags::*value;
-  } kFlags[] = {
-      // Collects at every point where a collection is allowed and overwrites what is freed.
-      {"--stress_collections", &Flags::stress_collections},
-  };
+namespace {
 
+bool Parse(std::string_view text, bool& value) {
+  value = text == "true";
+  return value || text == "false";
+}
+bool Parse(std::string_view text, std::string& value) {
+  value = text;
+  return true;
+}
+template <std::integral Number>
+bool Parse(std::string_view text, Number& value) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  return error == std::errc() && end == text.data() + text.size();
+}
+
+// False when it isn't one of the flags, or its value can't be read.
+bool SetFlag(std::string_view argument) {
+  if (!argument.starts_with("--")) return false;
+  argument.remove_prefix(2);
+  const size_t equals = argument.find('=');
+  const std::string_view name = argument.substr(0, equals);
+  const auto set = [&](std::string_view flag, auto& value) {
+    if (equals != std::string_view::npos) {
+      return name == flag && Parse(argument.substr(equals + 1), value);
+    }
+    if constexpr (std::is_same_v<decltype(value), bool&>) {
+      if (name == flag) return value = true;
+      if (name.starts_with("no-") && name.substr(3) == flag) return !(value = false);
+    }
+    return false;
+  };
+#define V(name, type, initial, help) \
+  if (set(#name, flags.name)) return true;
+  VM_FLAGS(V)
+#undef V
+  return false;
+}
+
+}  // namespace
+
+std::string SetFlags(const std::vector<std::string_view>& arguments) {
   const bool ignore_unknown =
       std::ranges::find(arguments, "--ignore-unrecognized-flags") != arguments.end();
   std::string unknown;
   for (std::string_view argument : arguments) {
-    if (argument == "--ignore-unrecognized-flags") continue;
-    const auto flag = std::ranges::find(kFlags, argument, [](const auto& row) { return row.name; });
-    if (flag != std::end(kFlags)) {
-      flags.*flag->value = true;
-    } else if (!ignore_unknown) {
-      unknown += unknown.empty() ? "Unrecognized flags: " : ", ";
-      unknown += argument;
-    }
+    if (argument == "--ignore-unrecognized-flags" || SetFlag(argument) || ignore_unknown) continue;
+    unknown += unknown.empty() ? "Unrecognized flags: " : ", ";
+    unknown += argument;
   }
   return unknown;
 }

@@ -32,13 +32,33 @@ inline constexpr char kOutOfMemoryMessage[] = "Out of memory.";
 
 // ---- Flags ----------------------------------------------------------------------------------
 
-// Written before the first isolate exists, only read afterwards.
+// Written before the first isolate exists, only read afterwards. The rows: name, type, default,
+// help.
+#define VM_FLAGS(V)                                                                           \
+  V(stress_collections, bool, false,                                                          \
+    "Collect at every point where a collection is allowed and overwrite what is freed.")      \
+  V(link_natives_lazily, bool, true, "Link native functions when they are first called.")     \
+  V(enable_interpreter, bool, false, "Enable interpreting kernel bytecode.")                  \
+  V(compilation_counter_threshold, int64_t, 10,                                               \
+    "Function's usage-counter value before interpreted function is compiled, -1 means never") \
+  V(use_bytecode_compiler, bool, false, "Compile from bytecode")                              \
+  V(interpret_irregexp, bool, false, "Use irregexp bytecode interpreter")                     \
+  V(trace_interpreter_after, uint64_t, UINT64_MAX,                                            \
+    "Trace interpreter execution after instruction count reached.")                           \
+  V(interpreter_trace_file, std::string, {}, "File to write a dynamic instruction trace to.") \
+  V(interpreter_trace_file_max_bytes, uint64_t, 100 << 20,                                    \
+    "Maximum size in bytes of the interpreter trace file")                                    \
+  V(dump_kernel_bytecode, bool, false, "Dump kernel bytecode")
+
 struct Flags {
-  bool stress_collections = false;
+#define V(name, type, initial, help) type name = initial;
+  VM_FLAGS(V)
+#undef V
 };
 extern Flags flags;
 
-// Returns what is wrong with them, or an empty string.
+// Each is "--name", "--no-name" or "--name=value". Returns what is wrong with them, or an empty
+// string.
 std::string SetFlags(const std::vector<std::string_view>& arguments);
 
 // ---- Memory that ends with a scope ----------------------------------------------------------

@@ -20,35 +20,51 @@ template Value NewMessageError<Error>(IsolateGroup&, std::string_view);
 template Value NewMessageError<ApiError>(IsolateGroup&, std::string_view);
 template Value NewMessageError<CompilationError>(IsolateGroup&, std::string_view);
 
-Value NewUnhandledException(const Isolate& isolate, Value exception) {
-  constexpr int64_t kMostFrames = 64;
-  int64_t depth = 0;
-  WalkFrames(isolate, [&](const Frame&) { return ++depth < kMostFrames; });
-
-  Heap& heap = isolate.group.heap;
-  Array& functions = heap.NewArray(depth);
-  int64_t index = 0;
+Value NewStackTrace(const Isolate& isolate) {
+  StackPositions positions;
   WalkFrames(isolate, [&](const Frame& frame) {
-    functions.data()[index] = frame.function.value();
-    return ++index < depth;
+    if (frame.interpreted) {
+      frame.interpreted->AppendTo(positions);
+    } else {
+      positions.Add(frame.function);
+    }
+    return !positions.is_full();
   });
+
+  const auto list = positions.list();
+  Heap& heap = isolate.group.heap;
+  Array& functions = heap.NewArray(list.size());
+  Array& offsets = heap.NewArray(list.size());
+  for (size_t i = 0; i < list.size(); ++i) {
+    functions.data()[i] = list[i].function->value();
+    offsets.data()[i] = SmallInteger(list[i].position);
+  }
   StackTrace& trace = heap.New<StackTrace>();
   trace.functions = functions.value();
-  UnhandledException& error = heap.New<UnhandledException>();
+  trace.positions = offsets.value();
+  return trace.value();
+}
+
+Value NewUnhandledException(const Isolate& isolate, Value exception) {
+  return NewUnhandledException(isolate, exception, NewStackTrace(isolate));
+}
+
+Value NewUnhandledException(const Isolate& isolate, Value exception, Value stack_trace) {
+  UnhandledException& error = isolate.group.heap.New<UnhandledException>();
   error.exception = exception;
-  error.stack_trace = trace.value();
+  error.stack_trace = stack_trace;
   return error.value();
 }
 
-std::string StackTraceText(const IsolateGroup& group, StackTrace& trace) {
+std::string StackTraceText(const IsolateGroup&, StackTrace& trace) {
   std::string text;
   Array& functions = To<Array>(trace.functions);
+  Array& positions = To<Array>(trace.positions);
   for (int64_t i = 0; i < functions.length(); ++i) {
     Function& function = To<Function>(functions.data()[i]);
-    Library& library = To<Library>(To<Class>(function.owner).library);
     text += '#';
     text += std::to_string(i) + "  " + QualifiedName(function) + " (" +
-            ToText(library.url, group.classes) + ")\n";
+            PositionText(function, IntegerOf(positions.data()[i])) + ")\n";
   }
   return text;
 }
@@ -105,12 +121,20 @@ void Raise(Value error) { throw ProgramError(error); }
 
 void Throw(Value exception) { Raise(NewUnhandledException(CurrentIsolate("Throw"), exception)); }
 
-void ThrowError(std::string_view message) {
-  Throw(NewMessageError<Error>(CurrentIsolate("ThrowError").group, message));
+void ThrowError(std::string_view message) { ThrowError(kErrorClass, message); }
+
+void ThrowError(ClassId error_class, std::string_view message) {
+  const Value error = NewMessageError<Error>(CurrentIsolate("ThrowError").group, message);
+  ObjectAt(error)->class_id = error_class;
+  Throw(error);
 }
 
 void RaiseApiError(const std::string& message) {
   Raise(NewMessageError<ApiError>(CurrentIsolate("RaiseApiError").group, message));
+}
+
+void RaiseCompilationError(const std::string& message) {
+  Raise(NewMessageError<CompilationError>(CurrentIsolate("RaiseCompilationError").group, message));
 }
 
 Value CaughtError(Isolate& isolate) {

@@ -11,12 +11,19 @@ namespace vm {
 
 template <typename T>
 Value NewMessageError(IsolateGroup& group, std::string_view message);
+// What is running when an exception is thrown: an object for it.
+Value NewStackTrace(const Isolate& isolate);
 Value NewUnhandledException(const Isolate& isolate, Value exception);
+Value NewUnhandledException(const Isolate& isolate, Value exception, Value stack_trace);
 
 // Every error sets out here: delivers an error object to whoever catches it.
 [[noreturn]] void Raise(Value error);
 // A misuse of the machine, as opposed to an exception that a program would catch.
 [[noreturn]] void RaiseApiError(const std::string& message);
+// Something is wrong with code that was loaded.
+[[noreturn]] void RaiseCompilationError(const std::string& message);
+// An exception of one of the classes from Error to StackOverflowError.
+[[noreturn]] void ThrowError(ClassId error_class, std::string_view message);
 
 // Inside a catch block: the error object for whatever was thrown.
 Value CaughtError(Isolate& isolate);

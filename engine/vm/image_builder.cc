@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/vm/resolver.h"
+#include "engine/vm/types.h"
+
 namespace vm {
 
 ImageBuilder::ImageBuilder(IsolateGroup& group, const ProgramImage& image)
@@ -9,40 +12,66 @@ ImageBuilder::ImageBuilder(IsolateGroup& group, const ProgramImage& image)
 
 void ImageBuilder::Build() {
   group_.first_reference = image_.first_reference_;
+  group_.image_classes = image_.classes_;
   group_.classes.resize(kFirstProgramClass + image_.classes_);
   group_.patch_table.resize(image_.references_);
   BuildPredefinedClasses();
-  BuildClasses();
   BuildLibraries();
 }
 
 void ImageBuilder::BuildPredefinedClasses() {
-  static constexpr std::string_view kNames[] = {
-#define V(name, program_name) program_name,
+  static constexpr struct {
+    std::string_view name;
+    ClassId superclass;
+  } kRows[] = {
+#define V(name, program_name, superclass) {program_name, k##superclass##Class},
       VM_CLASSES(V)
 #undef V
   };
-  for (uint32_t id = 1; id < kFirstProgramClass; ++id) NewClass(id, kNames[id - 1]);
-  const Class& object = *group_.classes[kObjectClass];
+  for (uint32_t id = 1; id < kFirstProgramClass; ++id) NewClass(id, Symbol(kRows[id - 1].name));
   for (uint32_t id = 1; id < kObjectClass; ++id) {
-    group_.classes[id]->superclass = object.value();
+    group_.classes[id]->superclass = group_.classes[kRows[id - 1].superclass]->value();
+  }
+
+  static constexpr struct {
+    ClassId id;
+    uint16_t type_parameters;  // its own
+    uint16_t word;             // of the type arguments in an instance
+  } kGenericClasses[] = {
+      {kArrayClass, 1, 1},  {kGrowableListClass, 0, 2}, {kMapClass, 2, 1},     {kSetClass, 1, 1},
+      {kFutureClass, 1, 2}, {kFutureOrClass, 1, 0},     {kPointerClass, 1, 2},
+  };
+  for (const auto& row : kGenericClasses) {
+    Class& klass = *group_.classes[row.id];
+    klass.own_type_parameters = row.type_parameters;
+    klass.type_argument_count = std::max<uint16_t>(row.type_parameters, 1);
+    klass.type_arguments_word = row.word;
+  }
+  // The layout of errors, for classes that extend them.
+  for (uint32_t id = kErrorClass; id <= kStackOverflowErrorClass; ++id) {
+    group_.classes[id]->instance_words = sizeof(Error) / sizeof(Value);
   }
 }
 
+// In the order of their references a superclass comes before the classes that extend it.
 void ImageBuilder::BuildClasses() {
   std::vector<const ClassDeclaration*> declarations(image_.classes_);
-  const auto add = [&](const ClassDeclaration& declaration) {
-    declarations[declaration.reference_.reference - image_.first_reference_] = &declaration;
-  };
   for (const LibraryDeclaration& library : image_.libraries_) {
+    const Class& top_level = *group_.classes[ClassIdOf(library.top_level_)];
+    const auto add = [&](const ClassDeclaration& declaration) {
+      declarations[declaration.reference_.reference - image_.first_reference_] = &declaration;
+      Class& klass = *group_.classes[ClassIdOf(declaration)];
+      klass.library = top_level.library;
+      klass.name = MemberSymbol(group_, To<Library>(klass.library), declaration.name_);
+    };
     add(library.top_level_);
     std::ranges::for_each(library.classes_, add);
   }
-  // In this order a superclass comes before the classes that extend it.
   for (const ClassDeclaration* declaration : declarations) DescribeClass(*declaration);
 }
 
 void ImageBuilder::BuildLibraries() {
+  for (uint32_t i = 0; i < image_.classes_; ++i) NewClass(kFirstProgramClass + i, Value());
   for (const LibraryDeclaration& declaration : image_.libraries_) {
     std::vector<Value> classes;
     for (const ClassDeclaration& klass : declaration.classes_) {
@@ -56,25 +85,28 @@ void ImageBuilder::BuildLibraries() {
     classes.push_back(group_.classes[id]->value());
   }
   Class& top_level = group_.heap.New<Class>();
+  top_level.state = Class::State::kComplete;
   top_level.name = Symbol("");
   top_level.fields = top_level.functions = NewArray({});
   BuildLibrary("dart:core", top_level, classes);
+  BuildClasses();
 }
 
 // ---- One of each ----------------------------------------------------------------------------
 
-Class& ImageBuilder::NewClass(uint32_t id, std::string_view name) {
+Class& ImageBuilder::NewClass(uint32_t id, Value name) {
   Class& klass = group_.heap.New<Class>();
   klass.id = id;
   klass.instance_words = 1;
-  klass.name = Symbol(name);
+  klass.state = Class::State::kComplete;
+  klass.name = name;
   klass.fields = klass.functions = NewArray({});
   group_.classes[id] = &klass;
   return klass;
 }
 
 void ImageBuilder::DescribeClass(const ClassDeclaration& declaration) {
-  Class& klass = NewClass(ClassIdOf(declaration), declaration.name_);
+  Class& klass = *group_.classes[ClassIdOf(declaration)];
   const Class& superclass = declaration.superclass_.reference == kNoReference
                                 ? *group_.classes[kObjectClass]
                                 : *group_.classes[ClassIdOf(declaration.superclass_)];
@@ -111,11 +143,12 @@ void ImageBuilder::DescribeClass(const ClassDeclaration& declaration) {
 Value ImageBuilder::BuildField(const FieldDeclaration& declaration, Class& owner) {
   Field& field = group_.heap.New<Field>();
   field.is_static = declaration.is_static;
-  field.index = declaration.is_static ? group_.static_field_count++ : owner.instance_words++;
+  field.index =
+      declaration.is_static ? group_.AddStaticField(Value::Absent()) : owner.instance_words++;
   field.patch_slot = PatchSlot(declaration.reference, field.value());
-  field.name = Symbol(declaration.name);
+  field.name = MemberSymbol(group_, To<Library>(owner.library), declaration.name);
   field.owner = owner.value();
-  field.type = Encode(declaration.type);
+  field.type = TypeFor(declaration.type).value();
   if (declaration.initializer) {
     field.initializer = BuildFunction(
         {declaration.name, ProgramImage::Returns(declaration.type),
@@ -126,17 +159,23 @@ Value ImageBuilder::BuildField(const FieldDeclaration& declaration, Class& owner
 }
 
 Value ImageBuilder::BuildFunction(const FunctionDeclaration& declaration, Class& owner) {
+  const bool is_getter = declaration.kind == FunctionDeclaration::Kind::kGetter;
   std::vector<Value> types;
-  for (const Type& type : declaration.signature.parameters) types.push_back(Encode(type));
+  for (const Type& type : declaration.signature.parameters) types.push_back(TypeFor(type).value());
 
   Function& function = group_.heap.New<Function>();
-  function.kind = declaration.kind;
-  function.parameter_count = static_cast<int16_t>(types.size());
+  function.kind = is_getter ? FunctionKind::kGetter : FunctionKind::kRegular;
+  function.is_static = declaration.kind == FunctionDeclaration::Kind::kStatic;
+  function.position = function.end_position = -1;
   function.patch_slot = PatchSlot(declaration.reference, function.value());
-  function.name = Symbol(declaration.name);
+  function.name = MemberSymbol(group_, To<Library>(owner.library),
+                               (is_getter ? "get:" : "") + declaration.name);
   function.owner = owner.value();
-  function.parameter_types = NewArray(types);
-  function.result_type = Encode(declaration.signature.result);
+  function.signature =
+      FunctionType(group_, {.required = static_cast<uint16_t>(types.size()),
+                            .parameter_types = NewTypeArguments(group_, types),
+                            .result = TypeFor(declaration.signature.result).value()})
+          .value();
   if (declaration.code) {
     Code& code = group_.heap.New<Code>();
     code.entry = declaration.code;
@@ -156,7 +195,8 @@ Library& ImageBuilder::BuildLibrary(std::string_view url, Class& top_level,
   library.classes = NewArray(classes);
   top_level.library = library.value();
   for (Value klass : classes) To<Class>(klass).library = library.value();
-  group_.libraries.push_back(&library);
+  library.state = Library::State::kLoaded;
+  group_.AddLibrary(library);
   return library;
 }
 
@@ -174,9 +214,14 @@ uint32_t ImageBuilder::ClassIdOf(ClassRef klass) const {
   return kFirstProgramClass + index;
 }
 
-Value ImageBuilder::Encode(const Type& type) const {
-  const uint32_t class_id = type.kind == Type::Kind::kInstance ? ClassIdOf(type.klass) : 0;
-  return DeclaredType{type.kind, type.nullable, class_id}.Encode();
+TypeObject& ImageBuilder::TypeFor(const Type& type) const {
+  static constexpr ClassId kClasses[] = {kObjectClass,    kBooleanClass,       kIntegerClass,
+                                         kDoubleClass,    kOneByteStringClass, kArrayClass,
+                                         kTypedDataClass, kClosureClass};
+  if (type.kind == Type::Kind::kAny) return SimpleType(group_, TypeKind::kDynamic);
+  const uint32_t id = type.kind == Type::Kind::kInstance ? ClassIdOf(type.klass)
+                                                         : kClasses[static_cast<int>(type.kind)];
+  return ClassType(group_, *group_.classes[id], Value(), type.nullable);
 }
 
 int32_t ImageBuilder::PatchSlot(uint32_t reference, Value member) {

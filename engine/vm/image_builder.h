@@ -16,7 +16,7 @@ class ImageBuilder {
   void BuildClasses();
   void BuildLibraries();
 
-  Class& NewClass(uint32_t id, std::string_view name);
+  Class& NewClass(uint32_t id, Value name);
   void DescribeClass(const ClassDeclaration& declaration);
   Value BuildField(const FieldDeclaration& declaration, Class& owner);
   Value BuildFunction(const FunctionDeclaration& declaration, Class& owner);
@@ -25,7 +25,7 @@ class ImageBuilder {
   Value Symbol(std::string_view name) { return group_.symbols.Symbol(group_.heap, name); }
   Value NewArray(std::span<const Value> elements);
   uint32_t ClassIdOf(ClassRef klass) const;
-  Value Encode(const Type& type) const;
+  TypeObject& TypeFor(const Type& type) const;
   // The patch slot of a member that has one. `member` becomes its content.
   int32_t PatchSlot(uint32_t reference, Value member);
 

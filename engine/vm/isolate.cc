@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "engine/vm/lib/string.h"
 #include "engine/vm/vm_entry.h"
 #include "tarnwell/base/time_point.h"
 
@@ -104,7 +105,7 @@ IsolateGroup::IsolateGroup(std::string name, void* data)
 Isolate& IsolateGroup::NewIsolate(std::string name, void* data) {
   Isolate& isolate =
       *isolates_.emplace_back(std::make_unique<Isolate>(*this, std::move(name), data));
-  isolate.static_fields.assign(static_field_count, Value::Absent());
+  isolate.static_fields = initial_static_fields;
   std::lock_guard guard(live().mutex);
   live().isolates.insert(&isolate);
   return isolate;
@@ -173,6 +174,40 @@ void IsolateGroup::Shutdown(Thread& thread, const char* caller) {
   delete &group;
 }
 
+// ---- The program ----------------------------------------------------------------------------
+
+void IsolateGroup::AddClass(Class& klass) {
+  klass.id = static_cast<uint32_t>(classes.size());
+  classes.push_back(&klass);
+}
+
+void IsolateGroup::AddLibrary(Library& library) {
+  std::string key = "@";
+  key += std::to_string(++last_private_key_);
+  library.private_key = NewString(heap, key).value();
+  libraries.push_back(&library);
+}
+
+int64_t IsolateGroup::AddStaticField(Value initial) {
+  initial_static_fields.push_back(initial);
+  for (const auto& isolate : isolates_) isolate->static_fields.push_back(initial);
+  return initial_static_fields.size() - 1;
+}
+
+const ArgumentsDescriptor& IsolateGroup::PlainDescriptor(int64_t count) {
+  const auto make = [&](int64_t arguments) -> const ArgumentsDescriptor* {
+    ArgumentsDescriptor& descriptor = heap.New<ArgumentsDescriptor>();
+    descriptor.count = descriptor.positional = static_cast<int32_t>(arguments);
+    return static_cast<ArgumentsDescriptor*>(&canonical.Canonicalize(descriptor));
+  };
+  constexpr int64_t kKept = 32;
+  if (count >= kKept) return *make(count);
+  while (static_cast<int64_t>(plain_descriptors_.size()) <= count) {
+    plain_descriptors_.push_back(make(plain_descriptors_.size()));
+  }
+  return *plain_descriptors_[count];
+}
+
 // ---- Collecting -----------------------------------------------------------------------------
 
 void IsolateGroup::Collect(Thread& thread) {
@@ -197,6 +232,9 @@ void IsolateGroup::Collect(Thread& thread) {
 
 void IsolateGroup::VisitRoots(Heap::Marker& marker) const {
   symbols.VisitRoots(marker);
+  canonical.VisitRoots(marker);
+  marker.Visit(interpreter_objects);
+  for (Value value : initial_static_fields) marker.Visit(value);
   for (const Class* klass : classes) {
     if (klass) marker.Visit(klass->value());
   }
@@ -209,6 +247,7 @@ void IsolateGroup::VisitRoots(Heap::Marker& marker) const {
     WalkFrames(*isolate, [&](const Frame& frame) {
       marker.Visit(frame.function.value());
       marker.Visit(frame.arguments.values, frame.arguments.values + frame.arguments.count);
+      if (frame.interpreted) frame.interpreted->VisitRoots(marker);
       return true;
     });
   }

@@ -6,12 +6,14 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "engine/vm/base.h"
+#include "engine/vm/canonical.h"
 #include "engine/vm/handles.h"
 #include "engine/vm/heap.h"
 #include "engine/vm/symbols.h"
@@ -21,6 +23,7 @@ namespace vm {
 class Isolate;
 class IsolateGroup;
 struct Frame;
+struct ArgumentsDescriptor;
 
 // What the machine knows of an operating-system thread.
 struct Thread {
@@ -100,6 +103,7 @@ class IsolateGroup {
   // ---- The heap ----
   Heap heap;
   SymbolTable symbols;
+  CanonicalTable canonical;
   PersistentHandles persistent_handles;
   WeakHandles weak_handles;
 
@@ -113,12 +117,36 @@ class IsolateGroup {
 
   // ---- The program ----
   ClassTable classes;
+  uint32_t image_classes = 0;       // how many of them the program image declares
   std::vector<Library*> libraries;  // the first is the root library
+
+  // What a loaded kernel brings. Whoever adds or replaces members calls ProgramChanged afterwards.
+  void AddClass(Class& klass);
+  void AddLibrary(Library& library);  // and gives it its private key
+  int64_t AddStaticField(Value initial);
+  void ProgramChanged() { ++program_version; }
+  uint32_t program_version = 0;  // what was found in an earlier version has to be looked up again
+
+  // Reads the members of a class declared in bytecode and lays out its instances. Set by whoever
+  // loads the first such class.
+  void (*complete_class)(IsolateGroup& group, Class& klass) = nullptr;
+  // The class that one of an update replaces, or null.
+  void set_old_classes(std::function<const Class*(const Class&)> old_classes) {
+    old_class_of = std::move(old_classes);
+  }
+  std::function<const Class*(const Class&)> old_class_of;
+
+  // For calls with `count` positional arguments and nothing else.
+  const ArgumentsDescriptor& PlainDescriptor(int64_t count);
+
   // Functions and fields by patch slot. Calls look here each time, so a replacement takes effect at
   // once.
   std::vector<Value> patch_table;
   uint32_t first_reference = 0;  // of the program image; slot 0 and the first program class
-  size_t static_field_count = 0;
+  std::vector<Value> initial_static_fields;  // absent where an initializer tells
+  // What the interpreter keeps for the group, and the part of it that lies in the heap.
+  std::shared_ptr<void> interpreter_data;
+  Value interpreter_objects;
 
  private:
   struct Finalizer {
@@ -133,6 +161,8 @@ class IsolateGroup {
 
   std::mutex lock_;  // held by the thread that runs in the group
   std::vector<std::unique_ptr<Isolate>> isolates_;
+  std::vector<const ArgumentsDescriptor*> plain_descriptors_;
+  int64_t last_private_key_ = 0;
   int64_t last_collection_micros_ = 0;  // how long it took
 };
 

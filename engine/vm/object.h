@@ -15,45 +15,78 @@
 
 namespace vm {
 
-// Predefined classes: layout, and the name that a program knows it by. Typed data has a class for
-// each element type, in the order of Dart_TypedDataType.
-#define VM_CLASSES(V)                         \
-  V(Null, "Null")                             \
-  V(Boolean, "bool")                          \
-  V(Integer, "int")                           \
-  V(Double, "double")                         \
-  V(OneByteString, "String")                  \
-  V(TwoByteString, "String")                  \
-  V(Array, "List")                            \
-  V(GrowableList, "List")                     \
-  V(Closure, "Function")                      \
-  V(ByteData, "ByteData")                     \
-  V(Int8List, "Int8List")                     \
-  V(Uint8List, "Uint8List")                   \
-  V(Int16List, "Int16List")                   \
-  V(Uint16List, "Uint16List")                 \
-  V(Int32List, "Int32List")                   \
-  V(Uint32List, "Uint32List")                 \
-  V(Int64List, "Int64List")                   \
-  V(Uint64List, "Uint64List")                 \
-  V(Float32List, "Float32List")               \
-  V(Float64List, "Float64List")               \
-  V(Error, "Error")                           \
-  V(StackTrace, "StackTrace")                 \
-  V(ApiError, "ApiError")                     \
-  V(CompilationError, "CompilationError")     \
-  V(FatalError, "FatalError")                 \
-  V(UnhandledException, "UnhandledException") \
-  V(Class, "Class")                           \
-  V(Function, "Function")                     \
-  V(Field, "Field")                           \
-  V(Code, "Code")                             \
-  V(Library, "Library")                       \
-  V(Object, "Object")
+// Predefined classes: layout, the name that a program knows it by, and the class that it extends.
+// Typed data has a class for each element type, in the order of Dart_TypedDataType.
+#define VM_CLASSES(V)                                                        \
+  V(Null, "Null", Object)                                                    \
+  V(Boolean, "bool", Object)                                                 \
+  V(Number, "num", Object)                                                   \
+  V(Integer, "int", Number)                                                  \
+  V(Double, "double", Number)                                                \
+  V(OneByteString, "String", Object)                                         \
+  V(TwoByteString, "String", OneByteString)                                  \
+  V(Array, "List", Object)                                                   \
+  V(GrowableList, "List", Array)                                             \
+  V(Map, "Map", Object)                                                      \
+  V(Set, "Set", Object)                                                      \
+  V(Closure, "Function", Object)                                             \
+  V(Record, "Record", Object)                                                \
+  V(TypeObject, "Type", Object)                                              \
+  V(Symbol, "Symbol", Object)                                                \
+  V(Pragma, "pragma", Object)                                                \
+  V(Invocation, "Invocation", Object)                                        \
+  V(TypedData, "TypedData", Object)                                          \
+  V(ByteData, "ByteData", TypedData)                                         \
+  V(Int8List, "Int8List", TypedData)                                         \
+  V(Uint8List, "Uint8List", TypedData)                                       \
+  V(Int16List, "Int16List", TypedData)                                       \
+  V(Uint16List, "Uint16List", TypedData)                                     \
+  V(Int32List, "Int32List", TypedData)                                       \
+  V(Uint32List, "Uint32List", TypedData)                                     \
+  V(Int64List, "Int64List", TypedData)                                       \
+  V(Uint64List, "Uint64List", TypedData)                                     \
+  V(Float32List, "Float32List", TypedData)                                   \
+  V(Float64List, "Float64List", TypedData)                                   \
+  V(Uint8ClampedList, "Uint8ClampedList", TypedData)                         \
+  V(Float32x4List, "Float32x4List", TypedData)                               \
+  V(Int32x4List, "Int32x4List", TypedData)                                   \
+  V(Float64x2List, "Float64x2List", TypedData)                               \
+  V(Pointer, "Pointer", Object)                                              \
+  V(Future, "Future", Object)                                                \
+  V(FutureOr, "FutureOr", Object)                                            \
+  V(SuspendState, "_SuspendState", Object)                                   \
+  V(Error, "Error", Object)                                                  \
+  V(NoSuchMethodError, "NoSuchMethodError", Error)                           \
+  V(TypeError, "TypeError", Error)                                           \
+  V(ArgumentError, "ArgumentError", Error)                                   \
+  V(RangeError, "RangeError", ArgumentError)                                 \
+  V(IntegerDivisionByZeroException, "IntegerDivisionByZeroException", Error) \
+  V(StackOverflowError, "StackOverflowError", Error)                         \
+  V(StackTrace, "StackTrace", Object)                                        \
+  V(ApiError, "ApiError", Object)                                            \
+  V(CompilationError, "CompilationError", Object)                            \
+  V(FatalError, "FatalError", Object)                                        \
+  V(UnhandledException, "UnhandledException", Object)                        \
+  V(Class, "Class", Object)                                                  \
+  V(Function, "Function", Object)                                            \
+  V(Field, "Field", Object)                                                  \
+  V(Code, "Code", Object)                                                    \
+  V(Bytecode, "Bytecode", Object)                                            \
+  V(Script, "Script", Object)                                                \
+  V(KernelProgramInfo, "KernelProgramInfo", Object)                          \
+  V(ExceptionHandlers, "ExceptionHandlers", Object)                          \
+  V(PcDescriptors, "PcDescriptors", Object)                                  \
+  V(ParameterTypeCheck, "ParameterTypeCheck", Object)                        \
+  V(SubtypeTestCache, "SubtypeTestCache", Object)                            \
+  V(TypeArguments, "TypeArguments", Object)                                  \
+  V(ArgumentsDescriptor, "ArgumentsDescriptor", Object)                      \
+  V(Context, "Context", Object)                                              \
+  V(Library, "Library", Object)                                              \
+  V(Object, "Object", Object)
 
 enum ClassId : uint32_t {
   kFreeCell = 0,  // marks unused memory of the heap
-#define V(name, program_name) k##name##Class,
+#define V(name, program_name, superclass) k##name##Class,
   VM_CLASSES(V)
 #undef V
       kFirstProgramClass,
@@ -63,6 +96,7 @@ struct HeapObject {
   enum Flag : uint8_t {
     kMarked = 1,           // reached by the running collection
     kStandsForObject = 2,  // the first native field is a NativeObject, which it owns
+    kImmutable = 4,        // a constant list, set or map: writing to it throws
   };
   // In `raw_words`: the object holds no references at all.
   static constexpr uint8_t kNoReferences = UINT8_MAX;
@@ -125,7 +159,7 @@ struct GrowableList : HeapObject {
 // Every kind of typed data. The elements lie behind the object itself or outside the heap.
 struct TypedData : HeapObject {
   static constexpr ClassId kClass = kByteDataClass;
-  static constexpr ClassId kLastClass = kFloat64ListClass;
+  static constexpr ClassId kLastClass = kFloat64x2ListClass;
   static constexpr uint8_t kRawWords = kNoReferences;
   int64_t length;  // in elements
   uint8_t* data;
@@ -138,12 +172,92 @@ struct Closure : HeapObject {
   static constexpr ClassId kClass = kClosureClass;
   static constexpr uint8_t kRawWords = 0;
   Value function;
-  Value bound;  // goes in front of the arguments unless it is absent
+  Value bound;    // goes in front of the arguments unless it is absent
+  Value context;  // the variables that a function in bytecode shares with the one around it
+  Value instantiator_type_arguments;
+  Value function_type_arguments;
+  Value delayed_type_arguments;  // given when a generic function was instantiated without a call
+};
+
+// Maps and sets. The elements lie in the order in which they were added; removed ones leave a gap.
+struct HashedCollection : HeapObject {
+  static constexpr ClassId kClass = kMapClass;
+  static constexpr ClassId kLastClass = kSetClass;
+  static constexpr uint8_t kRawWords = 0;
+  Value type_arguments;
+  Value hash_mask;
+  Value data;          // an Array: elements, or keys and values in turn
+  Value used_data;     // how many of its slots have been used
+  Value deleted_keys;  // how many elements are gaps
+  Value index;         // typed data by which elements are found; null until it is first needed
+  int stride() const { return class_id == kMapClass ? 2 : 1; }
+};
+
+struct Record : HeapObject {
+  static constexpr ClassId kClass = kRecordClass;
+  static constexpr uint8_t kRawWords = 0;
+  Value shape;  // an Array: the number of fields, then the names of the last ones
+  Value* fields() { return reinterpret_cast<Value*>(this + 1); }
+};
+
+struct Symbol : HeapObject {
+  static constexpr ClassId kClass = kSymbolClass;
+  static constexpr uint8_t kRawWords = 0;
+  Value name;
+};
+
+// An annotation that speaks to the machine.
+struct Pragma : HeapObject {
+  static constexpr ClassId kClass = kPragmaClass;
+  static constexpr uint8_t kRawWords = 0;
+  Value name;
+  Value options;
+};
+
+// What noSuchMethod gets.
+struct Invocation : HeapObject {
+  static constexpr ClassId kClass = kInvocationClass;
+  static constexpr uint8_t kRawWords = 0;
+  Value member_name;
+  Value type_arguments;
+  Value positional_arguments;
+  Value named_arguments;
+};
+
+// An address outside the heap.
+struct Pointer : HeapObject {
+  static constexpr ClassId kClass = kPointerClass;
+  static constexpr uint8_t kRawWords = 1;
+  uintptr_t address;
+  Value type_arguments;
+};
+
+struct Future : HeapObject {
+  static constexpr ClassId kClass = kFutureClass;
+  static constexpr uint8_t kRawWords = 1;
+  enum class State : int64_t { kPending, kValue, kError };
+  State state;
+  Value type_arguments;
+  Value result;  // or the error
+  Value stack_trace;
+  Value listeners;  // a GrowableList while it is pending
+};
+
+// A function in bytecode that waits for a future.
+struct SuspendState : HeapObject {
+  static constexpr ClassId kClass = kSuspendStateClass;
+  static constexpr uint8_t kRawWords = 1;
+  int64_t pc;  // where it goes on, in its instructions
+  Value function;
+  Value future;  // the one that the function's caller has got
+  Value frame;   // an Array: its locals and what lay on the stack
+  Value descriptor;
 };
 
 // An exception that the machine itself throws.
 struct Error : HeapObject {
   static constexpr ClassId kClass = kErrorClass;
+  static constexpr ClassId kLastClass = kStackOverflowErrorClass;
   static constexpr uint8_t kRawWords = 0;
   Value message;
 };
@@ -152,6 +266,60 @@ struct StackTrace : HeapObject {
   static constexpr ClassId kClass = kStackTraceClass;
   static constexpr uint8_t kRawWords = 0;
   Value functions;  // an Array, the innermost first
+  Value positions;  // for each its position in its script, negative when it has none
+};
+
+// ---- Types ----------------------------------------------------------------------------------
+// Equal types of a group are the same object, and so are equal type arguments. See types.h.
+
+enum class TypeKind : uint8_t {
+  kDynamic,
+  kVoid,
+  kNever,
+  kNull,
+  kClass,
+  kTypeParameter,
+  kFunction,
+  kRecord,
+};
+
+struct TypeObject : HeapObject {
+  static constexpr ClassId kClass = kTypeObjectClass;
+  static constexpr uint8_t kRawWords = 2;
+  TypeKind kind;
+  bool nullable;
+  bool is_instantiated;  // mentions no type parameter from outside
+  uint32_t weight;       // how many types it is made of
+  // A type parameter's index among the type arguments of the instance or of the running function.
+  // Of a generic function type: how many type parameters the functions around it have.
+  int32_t index;
+  uint16_t required;  // positional parameters of a function type; or positional fields of a record
+  uint16_t optional;
+  Value klass;      // of a class, or the class that a type parameter belongs to (else a function's)
+  Value arguments;  // TypeArguments: of a class its own; types of parameters or fields; or null
+  Value names;      // an Array: of named parameters each name and whether it is required; a shape
+  Value result;     // of a function type
+  Value bounds;     // TypeArguments: those of the function type's own type parameters, or null
+};
+
+struct TypeArguments : HeapObject {
+  static constexpr ClassId kClass = kTypeArgumentsClass;
+  static constexpr uint8_t kRawWords = 2;
+  int32_t length;
+  bool is_instantiated;
+  uint64_t weight;
+  Value* types() { return reinterpret_cast<Value*>(this + 1); }
+};
+
+// How a call passes its arguments, where that isn't told by their number.
+struct ArgumentsDescriptor : HeapObject {
+  static constexpr ClassId kClass = kArgumentsDescriptorClass;
+  static constexpr uint8_t kRawWords = 2;
+  int32_t type_arguments;  // with any, a vector of them is passed in front of the arguments
+  int32_t count;           // with the receiver, without that vector
+  int32_t positional;
+  Value names;  // an Array with those of the last arguments, or null
+  int32_t slots() const { return count + (type_arguments > 0); }
 };
 
 // ---- Errors: what a call returns in place of a value ----------------------------------------
@@ -180,35 +348,101 @@ struct UnhandledException : HeapObject {
 
 // ---- The program itself ---------------------------------------------------------------------
 
+// Bit 0: whether a member or class was declared in bytecode; above it where, in the kernel.
+struct BinaryDeclaration {
+  uint32_t word = 0;
+  bool is_in_bytecode() const { return word & 1; }
+  uint32_t offset() const { return word >> 1; }
+};
+
 struct Class : HeapObject {
   static constexpr ClassId kClass = kClassClass;
-  static constexpr uint8_t kRawWords = 1;
+  static constexpr uint8_t kRawWords = 3;
+  // How much of a class declared in bytecode has been read.
+  enum class State : uint8_t { kNamed, kLoading, kLoaded, kCompleting, kComplete };
   uint32_t id;
   uint16_t instance_words;  // with the header
   uint8_t native_fields;    // they come first in an instance
   bool stands_for_objects;
+  uint16_t type_arguments_word;  // in an instance; 0: its class and superclasses aren't generic
+  uint16_t type_argument_count;  // with those of its superclasses, which come first
+  uint16_t own_type_parameters;
+  State state;
+  bool is_abstract;
+  BinaryDeclaration declaration;
+  bool is_enum;
+  bool is_const;        // has a constant constructor
+  bool fields_removed;  // by the update that declared it anew
+  bool is_extended;     // some class extends it
   Value name;
   Value library;
   Value superclass;  // null for the root
-  Value fields;      // Arrays
+  Value fields;      // Arrays; small integers stand where an update has removed a field
   Value functions;
+  Value super_type;       // null for a class that isn't declared in bytecode
+  Value interfaces;       // an Array of types, or null
+  Value type_parameters;  // see TypeParameters
+  Value script;
+  Value virtual_fields;   // an Array: each field that an update has added, and its word
+  Value initial_words;    // an Array: word and value, of fields that don't start as null
+  Value migration_guide;  // the constructor by which an update converts instances
+  Value annotations;
 };
+
+// Of a class or function: what the machine needs to know of each type parameter.
+struct TypeParameters {
+  enum Column { kNames, kBounds, kDefaults, kFlags, kColumns };  // each an Array or TypeArguments
+};
+
+enum class FunctionKind : uint8_t {
+  kRegular,
+  kClosure,
+  kImplicitClosure,
+  kGetter,
+  kSetter,
+  kConstructor,
+  kImplicitGetter,
+  kImplicitSetter,
+  kImplicitStaticGetter,
+  kFieldInitializer,
+  kMethodExtractor,
+  kNoSuchMethodDispatcher,
+  kInvokeFieldDispatcher,
+  kIrregexp,
+  kDynamicInvocationForwarder,
+  kFfiTrampoline,
+  kRecordFieldGetter,
+};
+enum class AsyncModifier : uint8_t { kNone, kAsync, kAsyncGenerator, kGenerator };
 
 struct Function : HeapObject {
   static constexpr ClassId kClass = kFunctionClass;
-  static constexpr uint8_t kRawWords = 2;
-  FunctionDeclaration::Kind kind;
-  int16_t parameter_count;     // without the receiver
+  static constexpr uint8_t kRawWords = 4;
+  FunctionKind kind;
+  bool is_static;
+  bool is_abstract;
+  bool is_external;
   int32_t patch_slot;          // -1: not patchable
   Dart_NativeFunction native;  // once it has been resolved
+  BinaryDeclaration declaration;
+  AsyncModifier modifier;
+  bool is_const;
+  bool reload_mark;    // an update means this one to replace the old one
+  uint8_t recognized;  // a RecognizedKind, 0: none
+  int32_t position;    // in its script, negative when it has none
+  int32_t end_position;
   Value name;
   Value owner;            // a Class
-  Value parameter_types;  // an Array of encoded types
-  Value result_type;
-  Value code;         // a Code, or null
-  Value native_name;  // or null
+  Value signature;        // a function type, without the receiver
+  Value code;             // a Code, or null
+  Value native_name;      // or null
+  Value bytecode;         // once it has been read
+  Value script;           // null: that of the class
+  Value data;             // the function, field or checks that it was made for
+  Value type_parameters;  // or null
+  Value annotations;
 
-  bool has_receiver() const { return kind != FunctionDeclaration::Kind::kStatic; }
+  bool has_receiver() const { return !is_static; }
 };
 
 // A precompiled function's C++ function.
@@ -219,26 +453,143 @@ struct Code : HeapObject {
   Value function;
 };
 
+// The instructions of a function, which lie in the kernel that they came with.
+struct Bytecode : HeapObject {
+  static constexpr ClassId kClass = kBytecodeClass;
+  static constexpr uint8_t kRawWords = 5;
+  const uint8_t* instructions;
+  int64_t instructions_size;
+  int32_t instructions_binary_offset;
+  int32_t source_positions_binary_offset;  // 0: it has none
+  int32_t local_variables_binary_offset;
+  int32_t greatest_depth;  // of its locals and what it puts on the stack
+  int64_t prologue_depth;
+  Value object_pool;  // an Array
+  Value function;     // null for what all functions of a kind share
+  Value binary;       // keeps the instructions alive
+  Value exception_handlers;
+  Value pc_descriptors;
+};
+
+struct ExceptionHandlers : HeapObject {
+  static constexpr ClassId kClass = kExceptionHandlersClass;
+  static constexpr uint8_t kRawWords = 1;
+  bool has_async_handler;
+  Value entries;  // an Array with the columns below for each try block
+  enum Column { kOuterTryIndex, kHandlerPc, kFlags, kTypes, kColumns };
+};
+
+struct PcDescriptors : HeapObject {
+  static constexpr ClassId kClass = kPcDescriptorsClass;
+  static constexpr uint8_t kRawWords = 0;
+  Value entries;  // an Array: for each try block where it starts and ends, each 1 byte later
+};
+
+struct Script : HeapObject {
+  static constexpr ClassId kClass = kScriptClass;
+  static constexpr uint8_t kRawWords = 1;
+  int64_t kernel_script_index;
+  Value url;
+  Value resolved_url;
+  Value source;       // or null
+  Value line_starts;  // typed data, or null
+  Value info;         // a KernelProgramInfo
+};
+
+// A loaded kernel.
+struct KernelProgramInfo : HeapObject {
+  static constexpr ClassId kClass = kKernelProgramInfoClass;
+  static constexpr uint8_t kRawWords = 0;
+  Value string_offsets;
+  Value string_data;
+  Value canonical_names;
+  Value metadata_payloads;
+  Value metadata_mappings;
+  Value scripts;
+  Value constants;
+  Value bytecode_component;  // an Array; null: the kernel has no bytecode
+  Value constants_table;
+  Value libraries_cache;
+  Value classes_cache;
+  Value kernel_binary;
+  Value evaluation_library;  // "evaluate:source", which isn't registered
+};
+
+// What the forwarder of a dynamic call checks before it passes an argument on.
+struct ParameterTypeCheck : HeapObject {
+  static constexpr ClassId kClass = kParameterTypeCheckClass;
+  static constexpr uint8_t kRawWords = 1;
+  int64_t index;  // where the argument lies
+  Value param;    // a type parameter whose bound is checked, else null
+  Value type_or_bound;
+  Value name;
+  Value cache;
+};
+
+// Remembers the answer to the last test.
+struct SubtypeTestCache : HeapObject {
+  static constexpr ClassId kClass = kSubtypeTestCacheClass;
+  static constexpr uint8_t kRawWords = 1;
+  int64_t class_id;
+  Value instance_type_arguments;
+  Value type;
+};
+
+// Variables that closures share.
+struct Context : HeapObject {
+  static constexpr ClassId kClass = kContextClass;
+  static constexpr uint8_t kRawWords = 1;
+  int64_t length;
+  Value parent;
+  Value* variables() { return reinterpret_cast<Value*>(this + 1); }
+};
+
 struct Field : HeapObject {
   static constexpr ClassId kClass = kFieldClass;
-  static constexpr uint8_t kRawWords = 2;
+  static constexpr uint8_t kRawWords = 3;
   bool is_static;
+  bool is_final;
+  bool is_const;
+  bool is_late;
   int32_t patch_slot;
-  int64_t index;  // of the word in an instance, or of the isolate's static field
+  // Of the word in an instance, or of the isolate's static field. Of a virtual field: in the table
+  // of each class.
+  int64_t index;
+  BinaryDeclaration declaration;
+  bool is_virtual;  // added by an update, so it lies elsewhere in each class
+  bool reload_mark;
+  bool has_nontrivial_initializer;
+  bool has_initializer;
   Value name;
   Value owner;
   Value type;
-  Value initializer;  // a Function, or null
+  Value initializer;    // a Function, or null
+  Value initial_value;  // unless an initializer tells
+  Value script;         // null: that of the class
+  Value annotations;
 };
 
 struct Library : HeapObject {
   static constexpr ClassId kClass = kLibraryClass;
-  static constexpr uint8_t kRawWords = 1;
+  static constexpr uint8_t kRawWords = 2;
+  enum class State : uint8_t { kAllocated, kInProgress, kLoaded };
   Dart_NativeResolver native_resolver;
+  BinaryDeclaration declaration;
+  State state;
+  bool is_non_nullable;
   Value url;
   Value top_level;  // a Class with the library's own functions and variables
   Value classes;    // an Array
+  Value name;
+  Value script;
+  Value private_key;  // behind the names that only the library sees; each library has its own
+  Value imports;      // an Array, or null
 };
+
+template <typename T, int references>
+constexpr bool kHasLayout = sizeof(T) == sizeof(Value) * (1 + T::kRawWords + references);
+static_assert(kHasLayout<TypeObject, 5> && kHasLayout<Class, 13> && kHasLayout<Function, 10> &&
+              kHasLayout<Bytecode, 5> && kHasLayout<Field, 7> && kHasLayout<Library, 7>);
 
 // ---- Access ---------------------------------------------------------------------------------
 
@@ -287,6 +638,10 @@ inline int64_t IntegerOf(Value value) {
   return value.IsSmallInteger() ? static_cast<int64_t>(value.bits()) >> 1
                                 : To<Integer>(value).number;
 }
+inline bool IsNumber(Value value) {
+  const uint32_t id = ClassIdOf(value);
+  return id == kIntegerClass || id == kDoubleClass;
+}
 inline bool IsList(Value value) {
   const uint32_t id = ClassIdOf(value);
   return id == kArrayClass || id == kGrowableListClass;
@@ -306,31 +661,17 @@ inline NativeObject* OwnedObject(HeapObject* object) {
              : nullptr;
 }
 
-// ---- Types ----------------------------------------------------------------------------------
-// A declared type is kept as a small integer.
-
-struct DeclaredType {
-  Type::Kind kind;
-  bool nullable;
-  uint32_t class_id;  // of an instance
-
-  Value Encode() const {
-    return SmallInteger(static_cast<int>(kind) | nullable << 8 | int64_t{class_id} << 16);
-  }
-  static DeclaredType Decode(Value value) {
-    const int64_t code = IntegerOf(value);
-    return {static_cast<Type::Kind>(code & 0xFF), (code & 0x100) != 0,
-            static_cast<uint32_t>(code >> 16)};
-  }
-};
-
 // ---- Printing -------------------------------------------------------------------------------
 
 using ClassTable = std::vector<Class*>;  // by class id
 
 // What a person sees of a value: the text of a string, "[1, 2]", "Instance of 'Counter'".
 std::string ToText(Value value, const ClassTable& classes);
+// A member's name as a person writes it: without "get:", "set:" and the keys of private names.
+std::string MemberText(Value name);
 // "Counter.increment", or the bare name of a library's own function.
 std::string QualifiedName(const Function& function);
+// "package:app/main.dart:12:5"; without a position the address alone.
+std::string PositionText(const Function& function, int64_t position);
 
 }  // namespace vm

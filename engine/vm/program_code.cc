@@ -107,11 +107,7 @@ Dart_Handle HandleOf(Value value) { return CurrentIsolate(__func__).handles.New(
 
 Value NewClosure(uint32_t reference, Value bound) {
   IsolateGroup& group = CurrentIsolate(__func__).group;
-  Function& function = MemberAt<Function>(group, reference);
-  Closure& closure = group.heap.New<Closure>();
-  closure.function = function.value();
-  closure.bound = bound;
-  return closure.value();
+  return NewClosure(group, MemberAt<Function>(group, reference), bound).value();
 }
 
 Value GetField(uint32_t reference, Value instance) {
@@ -131,7 +127,7 @@ Value NewInstance(uint32_t class_reference, std::unique_ptr<NativeObject> object
     ThrowError(ToText(klass.value(), group.classes) +
                (object ? " doesn't stand for C++ objects." : " needs a C++ object."));
   }
-  HeapObject& instance = NewInstance(group.heap, klass);
+  HeapObject& instance = NewInstance(group, klass);
   if (object) {
     object->heap_object_ = instance.value();
     instance.flags |= HeapObject::kStandsForObject;

@@ -4,6 +4,7 @@
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/list.h"
+#include "engine/vm/lib/string.h"
 #include "engine/vm/vm_entry.h"
 
 namespace vm {
@@ -12,31 +13,73 @@ namespace {
 bool IsStatic(const Function& function) { return !function.has_receiver(); }
 bool IsStatic(const Field& field) { return field.is_static; }
 
+// Behind the key, or where it belongs.
+std::string WithKey(const Library& library, std::string_view name) {
+  return std::string(name) + ToUtf8(To<String>(library.private_key));
+}
+
+// The member of the class itself.
 template <typename Member>
-Member* FindMember(const IsolateGroup& group, Class& klass, std::string_view name, Side side,
-                   Value Class::*members) {
-  const Value symbol = group.symbols.Find(name);
-  if (symbol.IsNull()) return nullptr;
-  for (Class* level = &klass; level; level = As<Class>(level->superclass)) {
-    for (Value element : ElementsOf(level->*members)) {
-      Member& member = To<Member>(element);
-      if (member.name == symbol && IsStatic(member) == (side == Side::kStatic)) return &member;
+Member* FindOwn(const Class& klass, Value symbol, Side side, Value Class::*members) {
+  for (Value element : ElementsOf(klass.*members)) {
+    auto* member = As<Member>(element);  // small integers stand for removed fields
+    if (member && member->name == symbol && IsStatic(*member) == (side == Side::kStatic)) {
+      return member;
     }
-    if (side == Side::kStatic) break;
   }
   return nullptr;
 }
 
-Value& InstanceWord(const IsolateGroup& group, const Field& field, Value instance) {
-  if (!IsProgramInstance(instance) ||
-      !IsSubclass(&ClassOf(group, instance), To<Class>(field.owner))) {
-    ThrowError(ToText(field.name, group.classes) + " isn't a field of " +
-               ToText(instance, group.classes) + ".");
+// Calls `visit` with the class and its superclasses until it returns true. Static members aren't
+// inherited.
+template <typename Visit>
+void WalkLevels(IsolateGroup& group, Class& klass, Side side, Visit visit) {
+  for (Class* level = &klass; level; level = As<Class>(level->superclass)) {
+    CompleteClass(group, *level);
+    if (visit(*level) || side == Side::kStatic) return;
   }
-  return ObjectAt(instance)->words()[field.index];
+}
+
+template <typename Member>
+Member* FindMember(IsolateGroup& group, Class& klass, std::string_view name, Side side,
+                   Value Class::*members) {
+  Member* found = nullptr;
+  WalkLevels(group, klass, side, [&](const Class& level) {
+    const Value symbol = FindMemberSymbol(group, To<Library>(level.library), name);
+    if (!symbol.IsNull()) found = FindOwn<Member>(level, symbol, side, members);
+    return found != nullptr;
+  });
+  return found;
+}
+
+Value& InstanceWord(const IsolateGroup& group, const Field& field, Value instance) {
+  if (!instance.IsHeapObject() || !IsSubclass(&ClassOf(group, instance), To<Class>(field.owner))) {
+    ThrowError(MemberText(field.name) + " isn't a field of " + ToText(instance, group.classes) +
+               ".");
+  }
+  return ObjectAt(instance)->words()[WordOf(group, field, instance)];
 }
 
 }  // namespace
+
+// ---- Names ----------------------------------------------------------------------------------
+
+bool IsPrivateName(std::string_view name) {
+  if (name.starts_with("get:") || name.starts_with("set:")) name.remove_prefix(4);
+  return name.starts_with('_');
+}
+
+Value MemberSymbol(IsolateGroup& group, const Library& library, std::string_view name) {
+  return IsPrivateName(name) ? group.symbols.Symbol(group.heap, WithKey(library, name))
+                             : group.symbols.Symbol(group.heap, name);
+}
+
+Value FindMemberSymbol(const IsolateGroup& group, const Library& library, std::string_view name) {
+  return IsPrivateName(name) ? group.symbols.Find(WithKey(library, name))
+                             : group.symbols.Find(name);
+}
+
+// ---- Looking up -----------------------------------------------------------------------------
 
 Library* FindLibrary(const IsolateGroup& group, std::string_view url) {
   const Value symbol = group.symbols.Find(url);
@@ -45,18 +88,18 @@ Library* FindLibrary(const IsolateGroup& group, std::string_view url) {
 }
 
 Class* FindClass(const IsolateGroup& group, Library& library, std::string_view name) {
-  const Value symbol = group.symbols.Find(name);
+  const Value symbol = FindMemberSymbol(group, library, name);
   for (Value klass : ElementsOf(library.classes)) {
     if (To<Class>(klass).name == symbol) return &To<Class>(klass);
   }
   return nullptr;
 }
 
-Function* FindFunction(const IsolateGroup& group, Class& klass, std::string_view name, Side side) {
+Function* FindFunction(IsolateGroup& group, Class& klass, std::string_view name, Side side) {
   return FindMember<Function>(group, klass, name, side, &Class::functions);
 }
 
-Field* FindField(const IsolateGroup& group, Class& klass, std::string_view name, Side side) {
+Field* FindField(IsolateGroup& group, Class& klass, std::string_view name, Side side) {
   return FindMember<Field>(group, klass, name, side, &Class::fields);
 }
 
@@ -71,31 +114,6 @@ Members MembersOf(const IsolateGroup& group, Value container) {
 bool IsSubclass(const Class* klass, const Class& ancestor) {
   while (klass && klass != &ancestor) klass = As<Class>(klass->superclass);
   return klass;
-}
-
-bool HasType(const IsolateGroup& group, Value value, const DeclaredType& type) {
-  if (value.IsNull()) return type.nullable;
-  switch (type.kind) {
-    case Type::Kind::kAny:
-      return true;
-    case Type::Kind::kBoolean:
-      return value.IsBoolean();
-    case Type::Kind::kInteger:
-      return IsInteger(value);
-    case Type::Kind::kDouble:
-      return As<Double>(value);
-    case Type::Kind::kString:
-      return As<String>(value);
-    case Type::Kind::kList:
-      return IsList(value);
-    case Type::Kind::kTypedData:
-      return As<TypedData>(value);
-    case Type::Kind::kClosure:
-      return As<Closure>(value);
-    case Type::Kind::kInstance:
-      return IsSubclass(&ClassOf(group, value), *group.classes[type.class_id]);
-  }
-  return false;
 }
 
 template <typename Member>
@@ -114,7 +132,7 @@ template Field& MemberAt<Field>(const IsolateGroup&, uint32_t);
 
 Class& ClassAt(const IsolateGroup& group, uint32_t class_reference) {
   const uint32_t index = class_reference - group.first_reference;
-  if (index >= group.classes.size() - kFirstProgramClass) {
+  if (index >= group.image_classes) {
     RaiseApiError(
         "A reference to a class stands for nothing here: it was never declared, or "
         "belongs to another program.");
@@ -122,19 +140,39 @@ Class& ClassAt(const IsolateGroup& group, uint32_t class_reference) {
   return *group.classes[kFirstProgramClass + index];
 }
 
-HeapObject& NewInstance(Heap& heap, const Class& klass) {
-  return *heap.Allocate(klass.id, klass.instance_words * sizeof(Value), klass.native_fields);
+// ---- Instances ------------------------------------------------------------------------------
+
+HeapObject& NewInstance(IsolateGroup& group, Class& klass) {
+  CompleteClass(group, klass);
+  HeapObject& instance =
+      *group.heap.Allocate(klass.id, klass.instance_words * sizeof(Value), klass.native_fields);
+  if (!klass.initial_words.IsNull()) {
+    const auto words = ElementsOf(klass.initial_words);
+    for (size_t i = 0; i < words.size(); i += 2) {
+      instance.words()[IntegerOf(words[i])] = words[i + 1];
+    }
+  }
+  return instance;
+}
+
+int64_t WordOf(const IsolateGroup& group, const Field& field, Value instance) {
+  if (!field.is_virtual) return field.index;
+  return IntegerOf(ElementsOf(ClassOf(group, instance).virtual_fields)[2 * field.index + 1]);
 }
 
 Value ReadField(Isolate& isolate, Field& field, Value instance) {
-  if (!field.is_static) return InstanceWord(isolate.group, field, instance);
-  const size_t index = field.index;
-  if (!isolate.static_fields[index].IsAbsent()) return isolate.static_fields[index];
+  const Value current = field.is_static ? isolate.static_fields[field.index]
+                                        : InstanceWord(isolate.group, field, instance);
+  if (!current.IsAbsent()) return current;
   Value value;
   if (auto* initializer = As<Function>(field.initializer)) {
-    value = Call(Thread::Current(), *initializer, {});
+    value = Call(Thread::Current(), *initializer, {&instance, field.is_static ? 0u : 1u});
+  } else if (field.is_late) {
+    ThrowError("LateInitializationError: Field '" + MemberText(field.name) +
+               "' has not been initialized.");
   }
-  return isolate.static_fields[index] = value;
+  WriteField(isolate, field, instance, value);
+  return value;
 }
 
 void WriteField(Isolate& isolate, Field& field, Value instance, Value value) {
@@ -144,22 +182,38 @@ void WriteField(Isolate& isolate, Field& field, Value instance, Value value) {
 
 Value GetMember(Thread& thread, Value container, std::string_view name) {
   Isolate& isolate = *thread.isolate;
-  const IsolateGroup& group = isolate.group;
+  IsolateGroup& group = isolate.group;
   const auto [klass, side] = MembersOf(group, container);
   const Value receiver = side == Side::kStatic ? Value::Absent() : container;
 
-  if (Field* field = FindField(group, klass, name, side)) {
-    return ReadField(isolate, *field, receiver);
-  }
-  Function* function = FindFunction(group, klass, name, side);
-  if (!function) return Value::Absent();
-  if (function->kind == FunctionDeclaration::Kind::kGetter) {
-    return Call(thread, *function, {&receiver, 1});
-  }
-  Closure& closure = isolate.group.heap.New<Closure>();
-  closure.function = function->value();
-  closure.bound = receiver;
-  return closure.value();
+  Field* field = nullptr;
+  Function* getter = nullptr;
+  Function* method = nullptr;
+  WalkLevels(group, klass, side, [&](const Class& level) {
+    const Library& library = To<Library>(level.library);
+    const Value symbol = FindMemberSymbol(group, library, name);
+    const Value getter_symbol = FindMemberSymbol(group, library, "get:" + std::string(name));
+    if (!symbol.IsNull()) {
+      field = FindOwn<Field>(level, symbol, side, &Class::fields);
+      method = FindOwn<Function>(level, symbol, side, &Class::functions);
+    }
+    if (!getter_symbol.IsNull()) {
+      getter = FindOwn<Function>(level, getter_symbol, side, &Class::functions);
+    }
+    return field || getter || method;
+  });
+
+  if (field) return ReadField(isolate, *field, receiver);
+  if (getter) return Call(thread, *getter, {&receiver, side == Side::kStatic ? 0u : 1u});
+  if (!method) return Value::Absent();
+  return NewClosure(group, *method, receiver).value();
+}
+
+Closure& NewClosure(IsolateGroup& group, Function& function, Value bound) {
+  Closure& closure = group.heap.New<Closure>();
+  closure.function = function.value();
+  closure.bound = bound;
+  return closure;
 }
 
 }  // namespace vm

@@ -7,13 +7,25 @@
 
 namespace vm {
 
+// ---- Names ----------------------------------------------------------------------------------
+// A getter of x is called "get:x", a setter "set:x". A name that begins with "_" is followed by the
+// key of its library, so that no other library's name is the same.
+
+bool IsPrivateName(std::string_view name);
+// The symbol for a name as code of the library writes it.
+Value MemberSymbol(IsolateGroup& group, const Library& library, std::string_view name);
+// The same, or null when nothing in the program has this name.
+Value FindMemberSymbol(const IsolateGroup& group, const Library& library, std::string_view name);
+
+// ---- Looking up -----------------------------------------------------------------------------
+
 Library* FindLibrary(const IsolateGroup& group, std::string_view url);
 Class* FindClass(const IsolateGroup& group, Library& library, std::string_view name);
 
 // Static members of the class itself, or instance members of it and its superclasses.
 enum class Side { kStatic, kInstance };
-Function* FindFunction(const IsolateGroup& group, Class& klass, std::string_view name, Side side);
-Field* FindField(const IsolateGroup& group, Class& klass, std::string_view name, Side side);
+Function* FindFunction(IsolateGroup& group, Class& klass, std::string_view name, Side side);
+Field* FindField(IsolateGroup& group, Class& klass, std::string_view name, Side side);
 
 Class& ClassOf(const IsolateGroup& group, Value value);
 
@@ -24,7 +36,11 @@ struct Members {
 };
 Members MembersOf(const IsolateGroup& group, Value container);
 bool IsSubclass(const Class* klass, const Class& ancestor);
-bool HasType(const IsolateGroup& group, Value value, const DeclaredType& type);
+
+// Has the rest of a class declared in bytecode read.
+inline void CompleteClass(IsolateGroup& group, Class& klass) {
+  if (klass.state != Class::State::kComplete) group.complete_class(group, klass);
+}
 
 // The function or field that a reference of the program stands for now. Raises an error when there
 // is none.
@@ -32,10 +48,18 @@ template <typename Member>
 Member& MemberAt(const IsolateGroup& group, uint32_t reference);
 Class& ClassAt(const IsolateGroup& group, uint32_t class_reference);
 
-// An instance whose fields are null and whose native fields are zero.
-HeapObject& NewInstance(Heap& heap, const Class& klass);
+// ---- Instances ------------------------------------------------------------------------------
 
-// The instance is absent for a static field, whose initializer runs if it hasn't yet.
+// An instance whose fields have what they start as and whose native fields are zero.
+HeapObject& NewInstance(IsolateGroup& group, Class& klass);
+
+// `bound` goes in front of the arguments unless it is absent.
+Closure& NewClosure(IsolateGroup& group, Function& function, Value bound);
+
+// The word of an instance in which the field lies.
+int64_t WordOf(const IsolateGroup& group, const Field& field, Value instance);
+
+// The instance is absent for a static field. The initializer runs if it hasn't yet.
 Value ReadField(Isolate& isolate, Field& field, Value instance);
 void WriteField(Isolate& isolate, Field& field, Value instance, Value value);
 

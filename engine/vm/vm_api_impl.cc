@@ -299,7 +299,7 @@ Dart_Handle Dart_InvokeClosure(Dart_Handle closure, intptr_t argument_count,
 Dart_Handle Dart_NewInstanceWithNativeFields(Dart_Handle klass, intptr_t count,
                                              const intptr_t* values) {
   return Make(ApiCall(__func__), [&](const ApiCall& call) {
-    const Class& description = call.Get<Class>(klass, "klass", "a class");
+    Class& description = call.Get<Class>(klass, "klass", "a class");
     if (description.id < kFirstProgramClass || description.stands_for_objects) {
       call.Refuse("klass", "a class whose instances the embedder can make");
     }
@@ -308,7 +308,7 @@ Dart_Handle Dart_NewInstanceWithNativeFields(Dart_Handle klass, intptr_t count,
                                " native fields of the class, not " + std::to_string(count));
     }
     if (count > 0) call.CheckPointer("values", values);
-    HeapObject& instance = NewInstance(call.heap, description);
+    HeapObject& instance = NewInstance(call.group, description);
     std::transform(values, values + count, instance.words() + 1,
                    [](intptr_t value) { return Value::FromBits(value); });
     return instance.value();

@@ -1,16 +1,21 @@
 #include "engine/vm/vm_entry.h"
 
+#include <algorithm>
+
 #include "engine/vm/exceptions.h"
 #include "engine/vm/resolver.h"
+#include "engine/vm/types.h"
 
 namespace vm {
 
 // ---- Frames ---------------------------------------------------------------------------------
 
-Frame::Frame(Isolate& isolate, Function& function, std::span<const Value> arguments)
+Frame::Frame(Isolate& isolate, Function& function, std::span<const Value> arguments,
+             const ArgumentsDescriptor* descriptor)
     : isolate(isolate),
       function(function),
       arguments{arguments.data(), static_cast<int>(arguments.size())},
+      descriptor(descriptor),
       caller(isolate.top_frame),
       handles_(isolate.handles.mark()),
       callers_scope_floor_(isolate.scope_floor) {
@@ -27,50 +32,68 @@ Frame::~Frame() {
 
 // ---- Calls ----------------------------------------------------------------------------------
 
-namespace {
-
-// An update may have replaced the function, whoever still holds it.
-Function& CurrentVersion(const IsolateGroup& group, Function& function) {
-  return function.patch_slot < 0 ? function : To<Function>(group.patch_table[function.patch_slot]);
+void CheckNativeStack() {
+  if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < Thread::Current().stack_limit)
+      [[unlikely]] {
+    ThrowError(kStackOverflowErrorClass, "Stack overflow.");
+  }
 }
 
-void CheckArgumentCount(const Function& function, size_t count) {
-  const size_t receivers = function.has_receiver();
-  if (count == function.parameter_count + receivers) [[likely]]
-    return;
-  if (count < receivers) ThrowError(QualifiedName(function) + " was called without a receiver.");
-  ThrowError(QualifiedName(function) + " was called with " + std::to_string(count - receivers) +
-             " arguments, but takes " + std::to_string(function.parameter_count) + ".");
-}
-
-// Where a collection may happen in running code.
 void CheckStack(Thread& thread, IsolateGroup& group) {
   if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < thread.stack_limit) [[unlikely]] {
-    ThrowError("Stack overflow.");
+    ThrowError(kStackOverflowErrorClass, "Stack overflow.");
   }
   group.CollectIfNeeded(thread);
 }
 
-Value CallNative(const Frame& frame) {
-  Function& function = frame.function;
-  const ClassTable& classes = frame.isolate.group.classes;
-  if (!function.native) {
-    const Library& library = To<Library>(To<Class>(function.owner).library);
-    const std::string name = ToText(function.native_name, classes);
-    if (library.native_resolver) {
-      function.native = library.native_resolver(name.c_str(), frame.arguments.count);
-    }
-    if (!function.native) {
-      ThrowError("Failed to resolve native function '" + name + "' in '" + QualifiedName(function) +
-                 "'");
-    }
+Dart_NativeFunction ResolveNative(const IsolateGroup& group, Function& function,
+                                  int argument_count) {
+  if (function.native) return function.native;
+  const Library& library = To<Library>(To<Class>(function.owner).library);
+  const std::string name = ToText(function.native_name, group.classes);
+  if (library.native_resolver) {
+    function.native = library.native_resolver(name.c_str(), argument_count);
   }
-  frame.isolate.OpenScope();  // closed with the frame
-  const auto* slots = reinterpret_cast<const uint64_t*>(frame.arguments.values);
-  return ValueOf(function.native({slots, frame.arguments.count}));
+  if (!function.native) {
+    ThrowError("Failed to resolve native function '" + name + "' in '" + QualifiedName(function) +
+               "'");
+  }
+  return function.native;
 }
 
-// The road of every call.
+namespace {
+
+// C++ functions take all their parameters in order; those in bytecode look for themselves.
+void CheckArguments(const Function& function, size_t count, const ArgumentsDescriptor* descriptor) {
+  const size_t receivers = function.has_receiver();
+  const size_t parameters = To<TypeObject>(function.signature).required;
+  if (count == parameters + receivers && !descriptor) [[likely]]
+    return;
+  const std::string name = QualifiedName(function);
+  if (descriptor && descriptor->positional != descriptor->count) {
+    ThrowError(kNoSuchMethodErrorClass, name + " takes no named arguments.");
+  }
+  if (descriptor && descriptor->type_arguments > 0) {
+    ThrowError(kNoSuchMethodErrorClass, name + " takes no type arguments.");
+  }
+  if (count == parameters + receivers) return;
+  if (count < receivers) {
+    ThrowError(kNoSuchMethodErrorClass, name + " was called without a receiver.");
+  }
+  ThrowError(kNoSuchMethodErrorClass,
+             name + " was called with " + std::to_string(count - receivers) +
+                 " arguments, but takes " + std::to_string(parameters) + ".");
+}
+
+Value CallNative(const Frame& frame) {
+  const Dart_NativeFunction native =
+      ResolveNative(frame.isolate.group, frame.function, frame.arguments.count);
+  frame.isolate.OpenScope();  // closed with the frame
+  const auto* slots = reinterpret_cast<const uint64_t*>(frame.arguments.values);
+  return ValueOf(native({slots, frame.arguments.count}));
+}
+
+// The road of every call. The function in the code slot may be the interpreter.
 Value Run(const Frame& frame) {
   if (auto* code = As<Code>(frame.function.code)) return code->entry(frame.arguments);
   return CallNative(frame);
@@ -78,11 +101,14 @@ Value Run(const Frame& frame) {
 
 }  // namespace
 
-Value Call(Thread& thread, Function& called, std::span<const Value> arguments) {
+Value Call(Thread& thread, Function& called, std::span<const Value> arguments,
+           const ArgumentsDescriptor* descriptor) {
   IsolateGroup& group = thread.isolate->group;
   Function& function = CurrentVersion(group, called);
-  CheckArgumentCount(function, arguments.size());
-  const Frame frame(*thread.isolate, function, arguments);
+  if (!function.declaration.is_in_bytecode()) {
+    CheckArguments(function, arguments.size(), descriptor);
+  }
+  const Frame frame(*thread.isolate, function, arguments, descriptor);
   CheckStack(thread, group);
   const Value result = Run(frame);
   if (IsErrorObject(result)) Raise(result);
@@ -90,13 +116,17 @@ Value Call(Thread& thread, Function& called, std::span<const Value> arguments) {
 }
 
 Value CallChecked(Thread& thread, Function& called, std::span<const Value> arguments) {
-  const IsolateGroup& group = thread.isolate->group;
+  IsolateGroup& group = thread.isolate->group;
   Function& function = CurrentVersion(group, called);
-  CheckArgumentCount(function, arguments.size());
-  const auto given = arguments.subspan(function.has_receiver());
-  const Value* types = To<Array>(function.parameter_types).data();
-  for (size_t i = 0; i < given.size(); ++i) {
-    if (!HasType(group, given[i], DeclaredType::Decode(types[i]))) {
+  if (!function.declaration.is_in_bytecode()) CheckArguments(function, arguments.size(), nullptr);
+  const auto given = arguments.subspan(std::min<size_t>(function.has_receiver(), arguments.size()));
+  const Value receiver = function.has_receiver() && !arguments.empty() ? arguments[0] : Value();
+  const Value class_arguments = TypeArgumentsOf(group, receiver);
+  TypeObject& signature = To<TypeObject>(function.signature);
+  const size_t parameters = signature.required + signature.optional;
+  for (size_t i = 0; i < std::min(given.size(), parameters); ++i) {
+    if (!IsInstanceOf(group, given[i], TypeArgumentAt(group, signature.arguments, i),
+                      class_arguments)) {
       ThrowError("Argument " + std::to_string(i + 1) + " of " + QualifiedName(function) +
                  " can't be " + ToText(given[i], group.classes) + ".");
     }
@@ -158,13 +188,14 @@ void ProgramEntry::Close() {
   Thread::Current().may_raise = may_raise_;
 }
 
-void ProgramEntry::ReenterIsolate() {
+void ReenterIsolate(Isolate& isolate) {
   Thread& thread = Thread::Current();
-  Isolate* const isolate = reinterpret_cast<Isolate*>(isolate_);
-  if (thread.isolate == isolate) return;
+  if (thread.isolate == &isolate) return;
   if (thread.isolate) IsolateGroup::Exit(thread);
-  IsolateGroup::Enter(thread, isolate, "A function of the program");
+  IsolateGroup::Enter(thread, &isolate, "A function of the program");
 }
+
+void ProgramEntry::ReenterIsolate() { vm::ReenterIsolate(*reinterpret_cast<Isolate*>(isolate_)); }
 
 Dart_Handle ProgramEntry::Return(Value value) {
   Close();

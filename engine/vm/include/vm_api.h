@@ -142,6 +142,10 @@ enum Dart_TypedDataType : int32_t {
   kDartUint64,
   kDartFloat32,
   kDartFloat64,
+  kDartUint8Clamped,
+  kDartFloat32x4,
+  kDartInt32x4,
+  kDartFloat64x2,
   kDartTypedDataTypes,
 };
 // A view of `length` elements at `data`, which has to live as long as the object. The second form

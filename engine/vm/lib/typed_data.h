@@ -9,7 +9,7 @@
 namespace vm {
 
 constexpr int64_t ElementSize(Dart_TypedDataType type) {
-  constexpr int64_t kSizes[] = {1, 1, 1, 2, 2, 4, 4, 8, 8, 4, 8};
+  constexpr int64_t kSizes[] = {1, 1, 1, 2, 2, 4, 4, 8, 8, 4, 8, 1, 16, 16, 16};
   static_assert(std::size(kSizes) == kDartTypedDataTypes);
   return kSizes[type];
 }
