@@ -1,0 +1,364 @@
+#include "framework/pages/page_stack.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <utility>
+
+#include "framework/paint/painter.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+constexpr uint32_t kLongestTransition = 5'000;  // ms: no touch arrives meanwhile
+constexpr double kEdge = 20;                    // points from the left where a page can be taken
+constexpr double kLeastDrag = 10;
+constexpr double kThrow = 300;  // points per second: lets go of a page before the half
+
+}  // namespace
+
+void PageStack::Visit(vm::Visitor& visitor) const {
+  RenderObject::Visit(visitor);
+  if (movement_) {
+    visitor.Visit(movement_->upper);
+    visitor.Visit(movement_->lower);
+  }
+}
+
+Page* PageStack::top() const { return pages_.empty() ? nullptr : pages_.back(); }
+
+Page* PageStack::Find(int32_t id) const {
+  for (const auto* pages : {&pages_, &tabs_}) {
+    const auto found = std::ranges::find(*pages, id, &Page::id);
+    if (found != pages->end()) return *found;
+  }
+  return nullptr;
+}
+
+// ---- Navigation -----------------------------------------------------------------------------
+
+void PageStack::Attach(const PageAttachment& attachment, const Children& roots) {
+  EndMovement();
+  if (roots.empty()) return Done(attachment.callback_id);
+
+  const Color background =
+      attachment.page_config ? attachment.page_config->background : kTransparent;
+  Page& page = vm::ObjectOf<Page>(ToHeap(std::make_unique<Page>(
+      attachment.page_id, attachment.is_tab, attachment.route_config, background, roots)));
+  // From here on the tree holds it.
+  const auto close = [this](std::vector<Page*>& pages, size_t from) {
+    for (size_t i = from; i < pages.size(); ++i) Drop(*pages[i]);
+    pages.resize(std::min(pages.size(), from));
+  };
+  switch (attachment.open_type) {
+    case RouteType::kAppLaunch:
+    case RouteType::kReLaunch:
+    case RouteType::kAutoReLaunch:
+      close(pages_, 0);
+      close(tabs_, 0);
+      break;
+    case RouteType::kSwitchTab:
+      close(pages_, !pages_.empty() && pages_[0]->is_tab() ? 1 : 0);
+      pages_.clear();
+      break;
+    case RouteType::kRedirectTo:
+      if (!pages_.empty()) {
+        std::erase(tabs_, pages_.back());
+        close(pages_, pages_.size() - 1);
+      }
+      break;
+    case RouteType::kNavigateTo:
+    case RouteType::kNavigateBack:
+      break;
+  }
+  const bool is_bottom = pages_.empty();
+  Insert(page, is_bottom && tab_bar_ ? tab_bar_ : app_bar_);
+  pages_.push_back(&page);
+  if (is_bottom && page.is_tab()) tabs_.push_back(&page);
+  UpdateShown();
+  window().ReportFirstFrame(attachment.page_id);
+  if (attachment.open_type != RouteType::kNavigateTo || is_bottom) {
+    return Done(attachment.callback_id);
+  }
+  StartMovement({.upper = &page,
+                 .lower = pages_[pages_.size() - 2],
+                 .opens = true,
+                 .to = 1,
+                 .callback_id = attachment.callback_id});
+}
+
+// Whoever holds its roots may show them elsewhere.
+void PageStack::Drop(Page& page) {
+  Remove(page);
+  page.SetChildren({});
+}
+
+void PageStack::Pop(int32_t delta, bool animated, uint32_t callback_id) {
+  EndMovement();
+  if (delta <= 0 || pages_.size() < 2) return Done(callback_id);
+  Page& upper = *pages_.back();
+  const size_t stays = pages_.size() - std::min<size_t>(delta, pages_.size() - 1);
+  for (size_t i = stays; i + 1 < pages_.size(); ++i) Drop(*pages_[i]);
+  pages_.resize(stays);
+  pages_.push_back(&upper);
+  StartMovement({.upper = &upper,
+                 .lower = pages_[stays - 1],
+                 .opens = false,
+                 .progress = 1,
+                 .from = 1,
+                 .callback_id = callback_id});
+  if (!animated) EndMovement();
+}
+
+void PageStack::SwitchToTab(int32_t page_id, uint32_t callback_id) {
+  EndMovement();
+  const auto tab = std::ranges::find(tabs_, page_id, &Page::id);
+  if (tab != tabs_.end()) {
+    for (Page* page : pages_) {
+      if (std::ranges::find(tabs_, page) == tabs_.end()) Drop(*page);
+    }
+    pages_ = {*tab};
+    UpdateShown();
+  }
+  Done(callback_id);
+}
+
+void PageStack::SetBar(Page*& bar, RenderObject& root) {
+  if (bar) Drop(*bar);
+  Children roots;
+  roots.push_back(&root);
+  bar = &vm::ObjectOf<Page>(
+      ToHeap(std::make_unique<Page>(Page::kBar, false, PageRouteConfig(), kTransparent, roots)));
+  // The tab bar lies right above the tabs, the app bar above everything.
+  RenderObject* before = nullptr;
+  if (&bar == &tab_bar_) {
+    before = pages_.size() > 1 ? pages_[1] : app_bar_;
+  }
+  Insert(*bar, before);
+  UpdateShown();
+}
+
+void PageStack::UpdateShown() {
+  const auto is_seen = [this](const Page* page) {
+    return page == top() || (movement_ && page == movement_->lower);
+  };
+  for (Page* tab : tabs_) tab->Show(is_seen(tab));
+  for (Page* page : pages_) page->Show(is_seen(page));
+  if (tab_bar_) tab_bar_->Show(!pages_.empty() && pages_[0]->is_tab() && is_seen(pages_[0]));
+}
+
+// The renderer's queue of routes forgets whatever comes before an id that is told out of turn.
+void PageStack::Done(uint32_t callback_id) {
+  done_.push_back(callback_id);
+  window().NeedsFrame();
+}
+
+void PageStack::ReportDone() {
+  for (const uint32_t id : std::exchange(done_, {})) {
+    vm::CallHandler(HandlePageRouteDone, window().runtime(), id);
+  }
+}
+
+void PageStack::Close() {
+  movement_.reset();
+  listener_ = nullptr;
+  done_.clear();
+}
+
+// ---- Movements ------------------------------------------------------------------------------
+
+void PageStack::StartMovement(Movement movement) {
+  movement_ = movement;
+  UpdateShown();
+  SetProgress(movement.progress);
+  if (!movement.by_finger) StartAnimating();
+}
+
+void PageStack::SetProgress(double progress) {
+  movement_->progress = std::clamp(progress, 0.0, 1.0);
+  const double width = size().width;
+  movement_->upper->Shift((1 - movement_->progress) * width);
+  if (movement_->upper->config().forceSecondaryAnimation) {
+    movement_->lower->Shift(-movement_->progress * width / 3);
+  }
+  if (movement_->upper->config().option5Set) MarkNeedsPaint();
+  if (listener_ && movement_->is_told) listener_->Move(movement_->progress);
+}
+
+bool PageStack::Animate(TimePoint now) {
+  if (!movement_ || movement_->by_finger) return false;
+  Movement& movement = *movement_;
+  // The first frame lays the new page out, out of sight.
+  if (movement.start == TimePoint()) {
+    movement.start = now;
+    return true;
+  }
+  TellListener();
+  const PageRouteConfig& config = movement.upper->config();
+  const uint32_t whole =
+      std::min(movement.opens ? config.option3 : config.option4, kLongestTransition);
+  const double duration = whole * std::abs(movement.to - movement.from);
+  const double passed = std::chrono::duration<double, std::milli>(now - movement.start).count();
+  if (passed >= duration) {
+    EndMovement();
+    return false;
+  }
+  const double rest = 1 - passed / duration;
+  SetProgress(movement.from + (movement.to - movement.from) * (1 - rest * rest * rest));
+  return true;
+}
+
+void PageStack::TellListener() {
+  if (!listener_ || std::exchange(movement_->is_told, true)) return;
+  listener_->Begin(*movement_->lower, *movement_->upper, movement_->opens, movement_->by_finger);
+}
+
+void PageStack::EndMovement() {
+  if (!movement_) return;
+  SetProgress(movement_->by_finger ? 1 : movement_->to);
+  const Movement ended = *std::exchange(movement_, std::nullopt);
+  if (ended.is_told && listener_) listener_->End();
+  ended.lower->Shift(0);
+  if (ended.progress == 0) {
+    std::erase(pages_, ended.upper);
+    Drop(*ended.upper);
+  }
+  UpdateShown();
+  if (ended.callback_id) Done(*ended.callback_id);
+  if (ended.reports_gesture) {
+    vm::CallHandler(NotifyNavigateBackDoneByGesture, window().runtime(), window().handle(),
+                    ended.upper->id());
+  }
+}
+
+// ---- Ways back that a finger or a script leads ----------------------------------------------
+
+void PageStack::Hold() {
+  if (movement_ || pages_.size() < 2) return;
+  StartMovement({.upper = pages_.back(),
+                 .lower = pages_[pages_.size() - 2],
+                 .opens = false,
+                 .by_finger = true,
+                 .progress = 1,
+                 .from = 1});
+  TellListener();
+}
+
+void PageStack::Release(bool closes) {
+  if (!movement_ || !movement_->by_finger) return;
+  movement_->by_finger = false;
+  movement_->from = movement_->progress;
+  movement_->to = closes ? 0 : 1;
+  movement_->start = window().now();
+  movement_->reports_gesture = closes;
+  StartAnimating();
+  if (!closes) return;
+  vm::CallHandler(NotifyNavigateBackByGesture, window().runtime(), window().handle(),
+                  movement_->upper->id());
+}
+
+bool PageStack::Wants(const Drag& drag) const {
+  return drag.horizontal && drag.start.x < kEdge && drag.place.x - drag.start.x > kLeastDrag &&
+         !movement_ && pages_.size() > 1;
+}
+
+void PageStack::Move(const Drag& drag) {
+  if (!top() || top()->is_intercepted) return;
+  Hold();
+  if (movement_ && movement_->by_finger) {
+    SetProgress(1 - (drag.place.x - drag.start.x) / size().width);
+  }
+}
+
+void PageStack::End(const Drag& drag) {
+  const double way = (drag.place.x - drag.start.x) / size().width;
+  const bool closes = drag.velocity.x > kThrow || (way > 0.5 && drag.velocity.x > -kThrow);
+  if (top() && top()->is_intercepted) {
+    if (closes) vm::CallHandler(OnNavigateBackIntercept, window().runtime(), top()->id());
+    return;
+  }
+  Release(closes);
+}
+
+void PageStack::StartUserGesture() { Hold(); }
+
+void PageStack::UpdateRouteAnimation(int32_t page_id, double progress) {
+  const Page* page = Find(page_id);
+  if (page && page != top()) return;
+  Hold();
+  if (movement_ && movement_->by_finger && std::isfinite(progress)) SetProgress(progress);
+}
+
+void PageStack::StopUserGesture() { Release(false); }
+
+void PageStack::NavigatorPop() {
+  Hold();
+  Release(true);
+}
+
+// ---- Painting -------------------------------------------------------------------------------
+
+void PageStack::Paint(Painter& painter) {
+  painter.Draw(*this, [](ui::Ref<ui::Canvas> canvas, Size size) {
+    ui::Canvas_drawRect(canvas, {0, 0, size.width, size.height}, {.color = 0xFFFFFFFF});
+  });
+  for (RenderObject* child : children()) {
+    if (child->parent() != this) continue;
+    if (movement_ && child == movement_->upper && movement_->upper->config().option5Set) {
+      const Color color = movement_->upper->config().option5Color;
+      const uint8_t alpha = std::lround(color.alpha() * movement_->progress);
+      const Color faded = Color::FromARGB(alpha, color.red(), color.green(), color.blue());
+      painter.Draw(*this, [faded](ui::Ref<ui::Canvas> canvas, Size size) {
+        ui::Canvas_drawRect(canvas, {0, 0, size.width, size.height}, {.color = faded.argb()});
+      });
+    }
+    painter.Paint(*child, child->place());
+  }
+}
+
+// ---- Slots ----------------------------------------------------------------------------------
+
+namespace {
+
+PageStack& Pages() { return Window::Current().pages(); }
+
+// A page inside its host comes with it.
+void AttachPage(const PageAttachment& attachment) {
+  Children roots;
+  for (const Dart_Handle handle : {attachment.host, attachment.page}) {
+    auto* root = dynamic_cast<RenderObject*>(vm::NativeObjectOf(vm::ValueOf(handle)));
+    if (root && !root->parent()) roots.push_back(root);
+  }
+  Pages().Attach(attachment, roots);
+}
+
+}  // namespace
+
+void DeclarePages(Slots& slots) {
+  slots.On<Slot::kAttachPage, AttachPage>();
+  slots.On<Slot::kPopPages, [](int32_t delta, bool animated, uint32_t callback_id) {
+    Pages().Pop(delta, animated, callback_id);
+  }>();
+  slots.On<Slot::kSwitchToTabPage, [](int32_t page_id, uint32_t callback_id) {
+    Pages().SwitchToTab(page_id, callback_id);
+  }>();
+  slots.On<Slot::kAttachTabBar, [](RenderObject& root) { Pages().SetTabBar(root); }>();
+  slots.On<Slot::kAttachAppBar, [](RenderObject& root) { Pages().SetAppBar(root); }>();
+  slots.On<Slot::kUpdateRouteConfig, [](int32_t page_id, bool forces_secondary_animation) {
+    Page* page = Pages().Find(page_id);
+    if (page) page->SetForcesSecondaryAnimation(forces_secondary_animation);
+  }>();
+  slots.On<Slot::kSetNavigateBackInterception, [](int32_t page_id, bool intercepts) {
+    if (Page* page = Pages().Find(page_id)) page->is_intercepted = intercepts;
+  }>();
+  slots.On<Slot::kStartUserGesture, [] { Pages().StartUserGesture(); }>();
+  slots.On<Slot::kStopUserGesture, [] { Pages().StopUserGesture(); }>();
+  slots.On<Slot::kUpdateRouteAnimation, [](int32_t page_id, double progress) {
+    Pages().UpdateRouteAnimation(page_id, progress);
+  }>();
+  slots.On<Slot::kNavigatorPop, [] { Pages().NavigatorPop(); }>();
+}
+
+}  // namespace framework

@@ -1,0 +1,95 @@
+#pragma once
+
+#include <optional>
+
+#include "framework/input/pointers.h"
+#include "framework/pages/page.h"
+
+namespace framework {
+
+// Hears of the movements between two pages. It may be a render object, and is one, if it holds any.
+class PageListener {
+ public:
+  virtual void Begin(Page& lower, Page& upper, bool opens,
+                     bool by_finger) = 0;  // both are laid out
+  virtual void Move(double progress) = 0;  // 0: only the lower one is seen
+  virtual void End() = 0;
+
+ protected:
+  ~PageListener() = default;
+};
+
+// The root of all that a window shows: one page at the bottom, or several tabs of which one is
+// shown, the pages that were opened above it, and the bars.
+//
+// Each navigation that has a callback id is reported as done exactly once, in order, with the frame
+// that shows its end. A navigation that arrives during a movement ends that one first.
+class PageStack final : public RenderObject, public DragTaker {
+ public:
+  PageStack() : RenderObject(LayoutRole::kHost) {}
+  void Visit(vm::Visitor& visitor) const override;
+
+  void Attach(const PageAttachment& attachment, const Children& roots);
+  void Pop(int32_t delta, bool animated, uint32_t callback_id);
+  void SwitchToTab(int32_t page_id, uint32_t callback_id);
+  void SetAppBar(RenderObject& root) { SetBar(app_bar_, root); }
+  void SetTabBar(RenderObject& root) { SetBar(tab_bar_, root); }
+
+  Page* Find(int32_t id) const;
+  Page* top() const;
+  void SetListener(PageListener* listener) { listener_ = listener; }
+
+  // A script leads the movement that closes a page: the one with this id, else the top page.
+  void StartUserGesture();
+  void UpdateRouteAnimation(int32_t page_id, double progress);
+  void StopUserGesture();
+  void NavigatorPop();
+
+  void ReportDone();
+  void Close();
+
+  bool KeepsLayer() const override { return true; }
+  void Paint(Painter& painter) override;
+  bool Animate(TimePoint now) override;
+
+  // The drag from the left edge.
+  void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
+  bool Wants(const Drag& drag) const override;
+  void Move(const Drag& drag) override;
+  void End(const Drag& drag) override;
+
+ private:
+  struct Movement {
+    Page* upper;
+    Page* lower;
+    bool opens;
+    bool by_finger = false;  // leads it, or a script does: no time passes
+    double progress = 0;     // 1: only the upper page is seen
+    double from = 0, to = 0;
+    TimePoint start{};
+    std::optional<uint32_t> callback_id{};
+    bool reports_gesture = false;  // done, as a way back that a finger has begun
+    bool is_told = false;          // to the listener
+  };
+
+  void SetBar(Page*& bar, RenderObject& root);
+  void Drop(Page& page);
+  void StartMovement(Movement movement);
+  void TellListener();
+  void Hold();
+  void Release(bool closes);
+  void SetProgress(double progress);
+  void EndMovement();
+  void UpdateShown();
+  void Done(uint32_t callback_id);
+
+  std::vector<Page*> tabs_;   // those that aren't shown stay in the tree
+  std::vector<Page*> pages_;  // from the bottom; the first may be one of the tabs
+  Page* app_bar_ = nullptr;
+  Page* tab_bar_ = nullptr;
+  PageListener* listener_ = nullptr;
+  std::optional<Movement> movement_;
+  std::vector<uint32_t> done_;
+};
+
+}  // namespace framework

@@ -1,0 +1,95 @@
+#include "framework/paint/painter.h"
+
+#include <cmath>
+
+#include "framework/handle_scope.h"
+#include "framework/log.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+constexpr double kEndless = 1e6;
+
+ui::Ref<ui::Picture> Record(const Drawing& drawing, Size size) {
+  const auto recorder = ui::Make<ui::PictureRecorder>();
+  ui::PictureRecorder_Create(recorder);
+  const auto canvas = ui::Make<ui::Canvas>();
+  ui::Canvas_Create(canvas, recorder, {-kEndless, -kEndless, kEndless, kEndless});
+  if (drawing) drawing(canvas, size);
+  const auto picture = ui::Make<ui::Picture>();
+  ui::PictureRecorder_endRecording(recorder, picture);
+  return picture;
+}
+
+// What fails stays empty until it is drawn anew.
+vm::Value RecordSafely(const Drawing& drawing, Size size) {
+  try {
+    return Record(drawing, size).value();
+  } catch (const std::exception& error) {
+    LogFailure(std::string("An object can't be painted: ") + error.what());
+    return Record(nullptr, size).value();
+  }
+}
+
+}  // namespace
+
+void Painter::Draw(RenderObject& object, const Drawing& drawing) {
+  const size_t index = next_picture_++;
+  if (object.pictures_.size() <= index) object.pictures_.resize(index + 1);
+  const auto shown = [&]() -> RenderObject::PaintedPicture& { return object.pictures_[index]; };
+  if (renews_) shown().picture = {};
+  if (!object.IsVisible()) return;
+
+  const double ratio = object.window().pixel_ratio();
+  const double left = std::round(origin_.x * ratio), top = std::round(origin_.y * ratio);
+  const int width = std::round((origin_.x + object.size().width) * ratio) - left;
+  const int height = std::round((origin_.y + object.size().height) * ratio) - top;
+
+  const HandleScope scope;
+  if (shown().picture.IsNull() || shown().width != width || shown().height != height) {
+    const vm::Value picture = RecordSafely(
+        drawing, {static_cast<float>(width / ratio), static_cast<float>(height / ratio)});
+    shown() = {picture, width, height};
+  }
+  ui::SceneBuilder_addPicture(scene_, {left / ratio, top / ratio}, shown().picture);
+}
+
+void Painter::Paint(RenderObject& child, Point place) {
+  const Window::Deeper deeper(child.window());
+  if (!deeper || child.IsGone()) return;
+  const Point origin{origin_.x + place.x, origin_.y + place.y};
+  if (child.KeepsLayer()) return AddLayer(scene_, child, origin);
+  Painter painter(scene_);
+  painter.origin_ = origin;
+  painter.PaintAll(child);
+}
+
+// Marks that are set from here on count for the next frame.
+void Painter::PaintAll(RenderObject& object) {
+  renews_ = object.picture_changed_;
+  object.picture_changed_ = object.content_changed_ = false;
+  object.Paint(*this);
+}
+
+void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Point place) {
+  const HandleScope scope;
+  const double ratio = object.window().pixel_ratio();
+  const Point pixel{std::round(place.x * ratio) / ratio, std::round(place.y * ratio) / ratio};
+  ui::SceneBuilder_pushOffset(scene, ui::Make<ui::EngineLayer>(), pixel);
+  const int pushed = object.PushLayer(scene);
+  if (object.content_changed_ || object.content_.IsNull()) {
+    const auto content = ui::Make<ui::EngineLayer>();
+    ui::SceneBuilder_pushOffset(scene, content, {0, 0});
+    object.content_ = content.value();
+    object.content_changed_ = false;
+    object.AddLayers(scene);
+    ui::SceneBuilder_pop(scene);
+  } else {
+    ui::SceneBuilder_addRetained(scene, object.content_);
+  }
+  for (int i = 0; i <= pushed; ++i) ui::SceneBuilder_pop(scene);
+}
+
+}  // namespace framework

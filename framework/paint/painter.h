@@ -1,0 +1,40 @@
+#pragma once
+
+#include <functional>
+
+#include "framework/render/render_object.h"
+
+namespace framework {
+
+// Draws a box from (0, 0), in whole pixels. The lengths are points.
+using Drawing = std::function<void(ui::Ref<ui::Canvas> canvas, Size size)>;
+
+// Puts one layer together. Within the layer each edge of a box is rounded to pixels by itself, so
+// that neighbours touch and no image is soft.
+//
+//   void RenderBox::Paint(Painter& painter) {
+//     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) { … });
+//     RenderObject::Paint(painter);  // the children
+//   }
+class Painter {
+ public:
+  explicit Painter(ui::Ref<ui::SceneBuilder> scene) : scene_(scene) {}
+
+  // A picture; the function is only called to record it anew. Nothing for what is hidden.
+  void Draw(RenderObject& object, const Drawing& drawing);
+  // A child, or the layer that it keeps.
+  void Paint(RenderObject& child, Point place);
+
+  // An object whose content is this layer.
+  void PaintAll(RenderObject& object);
+  // A layer with its place, in a scene: what the object does to its content, then the content.
+  static void AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Point place);
+
+ private:
+  ui::Ref<ui::SceneBuilder> scene_;
+  Point origin_;             // of the object that is being painted, in the layer
+  size_t next_picture_ = 0;  // of this object
+  bool renews_ = false;      // its pictures
+};
+
+}  // namespace framework

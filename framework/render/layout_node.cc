@@ -1,0 +1,253 @@
+#include "framework/render/layout_node.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "framework/paint/painter.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+constexpr uint8_t kNoPointerEvents = 7;
+constexpr double kUnbounded = std::numeric_limits<double>::infinity();
+
+}  // namespace
+
+// ---- Connector ------------------------------------------------------------------------------
+
+RenderConnector::RenderConnector(bool has_z_index, const Children& children)
+    : RenderObject(LayoutRole::kConnector), has_z_index_(has_z_index) {
+  SetChildren(children);
+}
+
+void RenderConnector::SetHasZIndex(bool has_z_index) {
+  has_z_index_ = has_z_index;
+  MarkContentChanged();
+}
+
+Children RenderConnector::InOrder() const {
+  Children result = children();
+  if (has_z_index_) {
+    std::ranges::stable_sort(result, {}, [](const RenderObject* child) {
+      return static_cast<const RenderLayoutNode*>(child)->z_index();
+    });
+  }
+  return result;
+}
+
+void RenderConnector::Paint(Painter& painter) {
+  for (RenderObject* child : InOrder()) {
+    if (child->parent() == this) painter.Paint(*child, child->place());
+  }
+}
+
+bool RenderConnector::HitTest(HitPath& path, Point point) const {
+  const Children order = InOrder();
+  return std::any_of(order.rbegin(), order.rend(),
+                     [&](const RenderObject* child) { return HitTestChild(path, *child, point); });
+}
+
+// ---- Layout ---------------------------------------------------------------------------------
+
+RenderLayoutNode::RenderLayoutNode(Peer peer, const LayoutNodeState& state, RenderObject* content,
+                                   RenderObject* first_child)
+    : RenderObject(LayoutRole::kNode),
+      peer_(peer),
+      layout_(state.layout),
+      matrix_(state.matrix),
+      content_(content),
+      origin_(state.origin),
+      content_type_(state.content_type),
+      pointer_events_(state.pointer_events),
+      will_change_(state.will_change),
+      listener_option_(state.listener_option) {
+  is_visible_ = state.visible;
+  if (RenderObject* child = first_child ? first_child : content) Insert(*child, nullptr);
+}
+
+void RenderLayoutNode::Visit(vm::Visitor& visitor) const {
+  RenderObject::Visit(visitor);
+  visitor.Visit(content_);
+}
+
+void RenderLayoutNode::Layout(Size size) {
+  vm::CallHandler(YogaCalculateLayout, peer_, size.width, size.height);
+  ReadBoxes();
+}
+
+float RenderLayoutNode::LayoutPart(const VisiblePart& part) {
+  if (part.horizontal) {
+    vm::CallHandler(YogaCalculateLayout, peer_, kUnbounded, part.across);
+  } else {
+    vm::CallHandler(YogaCalculateLayout, peer_, part.across, kUnbounded);
+  }
+  ReadBoxes();
+  if (IsGone()) return 0;
+  return part.horizontal ? layout_->width + layout_->horizontal_margins
+                         : layout_->height + layout_->vertical_margins;
+}
+
+void RenderLayoutNode::PutAt(Point start) {
+  SetPlace({start.x + layout_->left, start.y + layout_->top});
+}
+
+// Handlers may take nodes out meanwhile; those stay with the window until the next frame.
+void RenderLayoutNode::ReadBoxes() {
+  ReadSize();
+  std::vector<RenderLayoutNode*> changed{this};
+  while (!changed.empty()) {
+    RenderLayoutNode& node = *changed.back();
+    changed.pop_back();
+    node.layout_changed_ = false;
+    if (!node.content_ || node.content_->role_ != LayoutRole::kConnector) continue;
+    for (RenderObject* child : node.content_->children()) {
+      if (child->parent() != node.content_) continue;
+      auto* inner = static_cast<RenderLayoutNode*>(child);
+      inner->SetPlace({inner->layout_->left, inner->layout_->top});
+      inner->ReadSize();
+      if (inner->layout_changed_) changed.push_back(inner);
+    }
+  }
+}
+
+void RenderLayoutNode::ReadSize() {
+  const bool is_gone = layout_->display_none != 0 || layout_->width < 0;
+  if (std::exchange(is_gone_, is_gone) != is_gone) MarkContentChanged();
+  if (is_gone_) return;
+  const bool is_new = !std::exchange(was_read_, true);
+  if (!SetSize({layout_->width, layout_->height}) && !is_new) return;
+  if (RenderObject* child = first_child()) child->Layout(size());
+}
+
+void RenderLayoutNode::DescendantLayoutChanged() { layout_changed_ = true; }
+
+// ---- Painting and touching ------------------------------------------------------------------
+
+TransformationMatrix RenderLayoutNode::MatrixAroundOrigin() const {
+  TransformationMatrix matrix;
+  if (!matrix_) return matrix;
+  std::memcpy(matrix.m, matrix_, sizeof(matrix.m));
+  if (matrix.IsIdentity()) return matrix;
+  const double x = origin_.x + (origin_.alignment_x + 1) / 2 * size().width;
+  const double y = origin_.y + (origin_.alignment_y + 1) / 2 * size().height;
+  TransformationMatrix result;
+  result.Translate3d(x, y, 0);
+  result.Multiply(matrix);
+  result.Translate3d(-x, -y, 0);
+  return result;
+}
+
+int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
+  const TransformationMatrix matrix = MatrixAroundOrigin();
+  if (matrix.IsIdentity()) return 0;
+  ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
+  return 1;
+}
+
+void RenderLayoutNode::ToParent(TransformationMatrix& matrix) const {
+  RenderObject::ToParent(matrix);
+  if (matrix_) matrix.Multiply(MatrixAroundOrigin());
+}
+
+bool RenderLayoutNode::HitTest(HitPath& path, Point point) const {
+  const size_t before = path.size();
+  const bool hits_itself = pointer_events_ != kNoPointerEvents && is_visible_ && Contains(point);
+  if (!RenderObject::HitTest(path, point) && !hits_itself) {
+    path.Shrink(before);
+    return false;
+  }
+  path.Add(*this, point);
+  return true;
+}
+
+void RenderLayoutNode::SetMatrix(const double* matrix) {
+  const bool kept_layer = KeepsLayer();
+  matrix_ = matrix;
+  kept_layer == KeepsLayer() ? MarkLayerChanged() : MarkContentChanged();
+}
+
+void RenderLayoutNode::SetOrigin(TransformOrigin origin) {
+  origin_ = origin;
+  MarkLayerChanged();
+}
+
+void RenderLayoutNode::SetVisible(bool visible) {
+  if (std::exchange(is_visible_, visible) != visible) MarkContentChanged();
+}
+
+NativeRect RenderLayoutNode::BoundingClientRect() {
+  window().LayOut();
+  if (IsGone()) return {};
+  const Rect box = InWindow({0, 0, size().width, size().height});
+  return {box.x, box.y, box.x + box.width, box.y + box.height, box.width, box.height};
+}
+
+void RenderLayoutNode::LayoutFinishedPending() {
+  if (!std::exchange(has_to_report_, true) && attached()) window().ReportBox(*this);
+}
+
+void RenderLayoutNode::Attached() {
+  if (has_to_report_) window().ReportBox(*this);
+}
+
+void RenderLayoutNode::ReportBox() {
+  has_to_report_ = false;
+  const NativeRect box = BoundingClientRect();
+  vm::CallHandler(OnLayoutFinished, peer_, box.left, box.top, box.width, box.height);
+}
+
+// ---- Slots ----------------------------------------------------------------------------------
+
+void DeclareLayoutNode(Slots& slots) {
+  slots.On<Slot::kMountYogaNode, [](Peer peer, const LayoutNodeState& state, RenderObject* content,
+                                    RenderObject* first_child) {
+    return std::make_unique<RenderLayoutNode>(peer, state, content, first_child);
+  }>();
+  slots.On<Slot::kSetYogaMatrixData, &RenderLayoutNode::SetMatrix>();
+  slots.On<Slot::kYogaTransformChanged, &RenderLayoutNode::TransformChanged>();
+  slots.On<Slot::kGetBoundingClientRect, &RenderLayoutNode::BoundingClientRect>();
+  slots.On<Slot::kSetPointerEvents, &RenderLayoutNode::SetPointerEvents>();
+  slots.On<Slot::kSetListenerOption, &RenderLayoutNode::SetListenerOption>();
+  slots.On<Slot::kSetTransformOrigin, &RenderLayoutNode::SetOrigin>();
+  slots.On<Slot::kSetVisibility, &RenderLayoutNode::SetVisible>();
+  slots.On<Slot::kDescendantLayoutChanged, &RenderLayoutNode::DescendantLayoutChanged>();
+  slots.On<Slot::kLayoutFinishedPending, &RenderLayoutNode::LayoutFinishedPending>();
+  slots.On<Slot::kMarkRenderObjectNeedsLayout, &RenderObject::MarkNeedsLayout>();
+  slots.On<Slot::kMarkRenderObjectNeedsPaint, &RenderObject::MarkNeedsPaint>();
+  slots.On<Slot::kAdoptChild, &RenderObject::AdoptChild>();
+
+  slots.On<Slot::kMountYGConnector, [](bool has_z_index, ListOf<RenderLayoutNode> nodes) {
+    Children children;
+    children.assign(nodes.begin(), nodes.end());
+    return std::make_unique<RenderConnector>(has_z_index, children);
+  }>();
+  slots.On<Slot::kConnectorAppendChild,
+           [](RenderConnector& connector, bool has_z_index, RenderLayoutNode& child) {
+             connector.SetHasZIndex(has_z_index);
+             connector.Insert(child, nullptr);
+           }>();
+  slots.On<Slot::kConnectorInsertChild, [](RenderConnector& connector, bool has_z_index,
+                                           RenderLayoutNode& child, RenderLayoutNode& before) {
+    connector.SetHasZIndex(has_z_index);
+    connector.Insert(child, &before);
+  }>();
+  slots.On<Slot::kConnectorRemoveChild,
+           [](RenderConnector& connector, bool has_z_index, RenderLayoutNode& child) {
+             connector.SetHasZIndex(has_z_index);
+             connector.Remove(child);
+           }>();
+  slots.On<Slot::kConnectorUpdateChildren,
+           [](RenderConnector& connector, bool has_z_index, ListOf<RenderLayoutNode> nodes) {
+             connector.SetHasZIndex(has_z_index);
+             Children children;
+             children.assign(nodes.begin(), nodes.end());
+             connector.SetChildren(children);
+           }>();
+  slots.On<Slot::kConnectorZIndexChanged, &RenderConnector::SetHasZIndex>();
+}
+
+}  // namespace framework

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "framework/render/render_object.h"
+
+namespace framework {
+
+// What holds the layout nodes of an element's children. The layout engine places them.
+class RenderConnector final : public RenderObject {
+ public:
+  RenderConnector(bool has_z_index, const Children& children);
+
+  void Layout(Size size) override { SetSize(size); }
+  void Paint(Painter& painter) override;
+  bool HitTest(HitPath& path, Point point) const override;
+
+  void SetHasZIndex(bool has_z_index);
+
+ private:
+  // From back to front.
+  Children InOrder() const;
+
+  bool has_z_index_;
+};
+
+// The box of an element, as the layout engine has computed it. It paints its first child, the chain
+// of wrappers at whose end lies what the element shows. A layout node whose parent is no connector
+// is a layout root: the container around it has the engine compute it.
+class RenderLayoutNode : public RenderObject {
+ public:
+  RenderLayoutNode(Peer peer, const LayoutNodeState& state, RenderObject* content,
+                   RenderObject* first_child);
+
+  void Visit(vm::Visitor& visitor) const override;
+
+  Peer peer() const { return peer_; }
+  const LayoutRecord& layout() const { return *layout_; }
+  uint8_t content_type() const { return content_type_; }
+  bool listener_option() const { return listener_option_; }
+  float z_index() const { return layout_->z_index; }
+
+  // As a layout root: in this room, or as a row of a column. The answer contains the margins.
+  void Layout(Size size) override;
+  float LayoutPart(const VisiblePart& part) override;
+  void PutAt(Point start) override;
+
+  bool IsGone() const override { return is_gone_; }
+  void Attached() override;
+  bool KeepsLayer() const override { return will_change_ || matrix_; }
+  int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
+  void ToParent(TransformationMatrix& matrix) const override;
+  bool HitTest(HitPath& path, Point point) const override;
+
+  void SetMatrix(const double* matrix);
+  void TransformChanged() { MarkLayerChanged(); }
+  void SetOrigin(TransformOrigin origin);
+  void SetPointerEvents(uint8_t mode) { pointer_events_ = mode; }
+  void SetListenerOption(bool option) { listener_option_ = option; }
+  void SetVisible(bool visible);
+  void DescendantLayoutChanged();
+  NativeRect BoundingClientRect();
+  // Somebody waits for its box: as soon as it is part of a frame.
+  void LayoutFinishedPending();
+  void ReportBox();
+
+ private:
+  // Takes over the boxes that the last pass has changed.
+  void ReadBoxes();
+  void ReadSize();
+  TransformationMatrix MatrixAroundOrigin() const;
+
+  const Peer peer_;
+  const LayoutRecord* const layout_;
+  const double* matrix_;
+  RenderObject* const content_;  // a connector, or what the element itself shows
+  TransformOrigin origin_;
+  const uint8_t content_type_;
+  uint8_t pointer_events_;
+  const bool will_change_;
+  bool listener_option_;
+  bool was_read_ = false;
+  bool has_to_report_ = false;
+  bool is_gone_ = true;  // not displayed, or never laid out
+};
+
+}  // namespace framework

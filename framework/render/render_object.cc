@@ -1,0 +1,270 @@
+#include "framework/render/render_object.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "framework/paint/painter.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+// Where a point of the parent lies in a child; false if the matrix flattens the plane to a line.
+bool MapBack(const TransformationMatrix& matrix, Point& point) {
+  const auto& m = matrix.m;
+  // The plane's own 3 x 3 matrix, column by column.
+  const double a = m[0][0], b = m[0][1], c = m[0][3];
+  const double d = m[1][0], e = m[1][1], f = m[1][3];
+  const double g = m[3][0], h = m[3][1], i = m[3][3];
+  const double determinant = a * (e * i - h * f) - d * (b * i - h * c) + g * (b * f - e * c);
+  if (!(std::abs(determinant) > 1e-12)) return false;
+  const double x = (e * i - h * f) * point.x + (g * f - d * i) * point.y + (d * h - g * e);
+  const double y = (h * c - b * i) * point.x + (a * i - g * c) * point.y + (g * b - a * h);
+  const double w = (b * f - e * c) * point.x + (d * c - a * f) * point.y + (a * e - d * b);
+  // Behind the eye there is nothing to touch.
+  if (!(w / determinant > 0)) return false;
+  point = {x / w, y / w};
+  return true;
+}
+
+}  // namespace
+
+RenderObject::RenderObject() : RenderObject(LayoutRole::kWrapper) {}
+RenderObject::RenderObject(LayoutRole role) : window_(Window::Current()), role_(role) {}
+
+// ---- The tree -------------------------------------------------------------------------------
+
+Children RenderObject::children() const {
+  Children children;
+  for (RenderObject* child = first_child_; child; child = child->next_sibling_) {
+    children.push_back(child);
+  }
+  return children;
+}
+
+bool RenderObject::IsIn(const RenderObject& other) const {
+  if (!other.first_child_) return this == &other;
+  const RenderObject* object = this;
+  while (object && object != &other) object = object->parent_;
+  return object != nullptr;
+}
+
+void RenderObject::Insert(RenderObject& child, RenderObject* before) {
+  if (IsIn(child)) vm::ThrowError("An object can't come to lie in itself.");
+  if (before == &child) before = child.next_sibling_;
+  if (before && before->parent_ != this) before = nullptr;
+  if (child.parent_) child.parent_->Remove(child);
+  Link(child, before);
+  if (attached_) window_.Came(child);
+  ChildrenChanged();
+}
+
+void RenderObject::Remove(RenderObject& child) {
+  if (child.parent_ != this) return;
+  Unlink(child);
+  window_.Left(child);
+  ChildrenChanged();
+}
+
+void RenderObject::SetChildren(const Children& children) {
+  for (RenderObject* child : children) child->is_listed_ = true;
+  for (RenderObject* child = first_child_; child;) {
+    RenderObject* next = child->next_sibling_;
+    if (!child->is_listed_) Remove(*child);
+    child = next;
+  }
+  RenderObject* at = first_child_;
+  for (RenderObject* child : children) {
+    child->is_listed_ = false;
+    if (child == at) {
+      at = at->next_sibling_;
+    } else {
+      Insert(*child, at);
+    }
+  }
+}
+
+void RenderObject::AdoptChild(RenderObject* child) {
+  if (first_child_ && first_child_ == child) return;
+  if (first_child_) Remove(*first_child_);
+  if (child) Insert(*child, first_child_);
+}
+
+void RenderObject::Link(RenderObject& child, RenderObject* before) {
+  child.parent_ = this;
+  child.next_sibling_ = before;
+  child.previous_sibling_ = before ? before->previous_sibling_ : last_child_;
+  (child.previous_sibling_ ? child.previous_sibling_->next_sibling_ : first_child_) = &child;
+  (before ? before->previous_sibling_ : last_child_) = &child;
+}
+
+void RenderObject::Unlink(RenderObject& child) {
+  (child.previous_sibling_ ? child.previous_sibling_->next_sibling_ : first_child_) =
+      child.next_sibling_;
+  (child.next_sibling_ ? child.next_sibling_->previous_sibling_ : last_child_) =
+      child.previous_sibling_;
+  child.parent_ = child.next_sibling_ = child.previous_sibling_ = nullptr;
+}
+
+void RenderObject::ChildrenChanged() {
+  MarkNeedsLayout();
+  MarkContentChanged();
+}
+
+// Without the parent, one held child would outlive the rest of its tree, with dangling links.
+void RenderObject::Visit(vm::Visitor& visitor) const {
+  visitor.Visit(&window_);
+  visitor.Visit(parent_);
+  visitor.Visit(first_child_);
+  visitor.Visit(next_sibling_);
+  visitor.Visit(content_);
+  for (const PaintedPicture& painted : pictures_) visitor.Visit(painted.picture);
+}
+
+// ---- Boxes ----------------------------------------------------------------------------------
+
+void RenderObject::SetPlace(Point place) {
+  if (place.x == place_.x && place.y == place_.y) return;
+  place_ = place;
+  MarkLayerChanged();
+}
+
+bool RenderObject::SetSize(Size size) {
+  if (size == size_) return false;
+  size_ = size;
+  MarkContentChanged();
+  return true;
+}
+
+void RenderObject::Layout(Size size) {
+  SetSize(size);
+  LayOutAgain();
+}
+
+float RenderObject::LayoutPart(const VisiblePart& part) {
+  float length = 0;
+  for (RenderObject* child : children()) {
+    if (child->parent_ != this) continue;
+    VisiblePart rest = part;
+    rest.start -= length;
+    const float own = child->LayoutPart(rest);
+    child->PutAt(part.horizontal ? Point{length, 0} : Point{0, length});
+    length += own;
+  }
+  SetSize(part.horizontal ? Size{length, part.across} : Size{part.across, length});
+  return length;
+}
+
+Rect RenderObject::InWindow(const Rect& rect) const {
+  const TransformationMatrix matrix = ToWindow();
+  const auto& m = matrix.m;
+  double left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
+  for (const double x : {rect.x, rect.x + rect.width}) {
+    for (const double y : {rect.y, rect.y + rect.height}) {
+      const double w = m[0][3] * x + m[1][3] * y + m[3][3];
+      const double across = (m[0][0] * x + m[1][0] * y + m[3][0]) / w;
+      const double down = (m[0][1] * x + m[1][1] * y + m[3][1]) / w;
+      left = std::min(left, across), right = std::max(right, across);
+      top = std::min(top, down), bottom = std::max(bottom, down);
+    }
+  }
+  if (!std::isfinite(right - left) || !std::isfinite(bottom - top)) return {};
+  return {static_cast<float>(left), static_cast<float>(top), static_cast<float>(right - left),
+          static_cast<float>(bottom - top)};
+}
+
+bool RenderObject::IsVisible() const {
+  const RenderObject* object = this;
+  while (object && object->role_ != LayoutRole::kNode) object = object->parent_;
+  return !object || object->is_visible_;
+}
+
+void RenderObject::LayOutAgain() {
+  for (RenderObject* child : children()) {
+    if (child->parent_ != this) continue;
+    child->Layout(size_);
+    child->PutAt({0, 0});
+  }
+}
+
+// ---- Marks ----------------------------------------------------------------------------------
+
+void RenderObject::MarkNeedsLayout() {
+  // Below a layout root boxes come from the layout engine, which the root's container has to ask.
+  // Who lays out a container is the layout node around it, which gives it its size.
+  bool in_engine = role_ == LayoutRole::kNode || role_ == LayoutRole::kConnector;
+  for (RenderObject* object = this; object; object = object->parent_) {
+    if (object->role_ == LayoutRole::kHost || (object->role_ == LayoutRole::kNode && !in_engine)) {
+      return window_.NeedsLayout(*object);
+    }
+    if (object->role_ != LayoutRole::kNode) continue;
+    if (object->layout_changed_ && object->attached_ && !window_.is_laying_out()) return;
+    object->layout_changed_ = true;
+    in_engine = object->parent_ && object->parent_->role_ == LayoutRole::kConnector;
+  }
+}
+
+void RenderObject::MarkNeedsPaint() {
+  picture_changed_ = true;
+  MarkContentChanged();
+}
+
+// An object that isn't painted keeps its mark, so the way up begins at its parent in any case.
+void RenderObject::MarkContentChanged() {
+  content_changed_ = true;
+  MarkLayerChanged();
+}
+
+void RenderObject::MarkLayerChanged() {
+  for (RenderObject* object = parent_; object && !object->content_changed_;
+       object = object->parent_) {
+    object->content_changed_ = true;
+  }
+  if (attached_) window_.NeedsFrame();
+}
+
+void RenderObject::StartAnimating() { window_.Animate(*this); }
+void RenderObject::AnimateAfter(TimeDelta time) { window_.AnimateAfter(*this, time); }
+
+// ---- Painting and hit test ------------------------------------------------------------------
+
+void RenderObject::Paint(Painter& painter) {
+  if (first_child_ && first_child_ == last_child_) {
+    return painter.Paint(*first_child_, first_child_->place_);
+  }
+  for (RenderObject* child : children()) {
+    if (child->parent_ == this) painter.Paint(*child, child->place_);
+  }
+}
+
+void RenderObject::AddLayers(ui::Ref<ui::SceneBuilder> scene) { Painter(scene).PaintAll(*this); }
+
+void RenderObject::ToParent(TransformationMatrix& matrix) const {
+  matrix.Translate3d(place_.x, place_.y, 0);
+}
+
+TransformationMatrix RenderObject::ToWindow() const {
+  std::vector<const RenderObject*> path;
+  for (const RenderObject* object = this; object; object = object->parent_) path.push_back(object);
+  TransformationMatrix matrix;
+  for (; !path.empty(); path.pop_back()) path.back()->ToParent(matrix);
+  return matrix;
+}
+
+bool RenderObject::HitTestChild(HitPath& path, const RenderObject& child, Point point) const {
+  const Window::Deeper deeper(window_);
+  if (!deeper || child.IsGone()) return false;
+  TransformationMatrix matrix;
+  child.ToParent(matrix);
+  return MapBack(matrix, point) && child.HitTest(path, point);
+}
+
+bool RenderObject::HitTest(HitPath& path, Point point) const {
+  for (const RenderObject* child = last_child_; child; child = child->previous_sibling_) {
+    if (HitTestChild(path, *child, point)) return true;
+  }
+  return false;
+}
+
+}  // namespace framework

@@ -1,0 +1,199 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/ui/include/ui_library.h"
+#include "framework/slots.h"
+#include "tarnwell/base/time_point.h"
+#include "tarnwell/base/transformation_matrix.h"
+
+namespace framework {
+
+using tarnwell::base::TimeDelta, tarnwell::base::TimePoint;
+using ui::Point;
+
+class DragTaker;
+class Painter;
+class Window;
+
+// The objects under a point, innermost first, each with the point in its box.
+class HitPath {
+ public:
+  struct Entry {
+    const RenderObject* object;
+    Point point;
+  };
+
+  void Add(const RenderObject& object, Point point) { entries_.push_back({&object, point}); }
+  // For who finds that nothing was hit after all.
+  size_t size() const { return entries_.size(); }
+  void Shrink(size_t size) { entries_.resize(size); }
+
+  const std::vector<Entry>& entries() const { return entries_; }
+
+ private:
+  std::vector<Entry> entries_;
+};
+
+// What a window shows of an object. Lengths run along the way of scrolling, from the object's own
+// start.
+struct VisiblePart {
+  float start = 0, length = 0;   // start < 0: the object begins further down
+  float before = 0, behind = 0;  // how far around that everything has to be ready
+  float across = 0;
+  bool horizontal = false;
+};
+
+// What stands behind the elements of a page and the widgets around them.
+//
+// The heap owns all objects; they point at each other plainly. A widget's handle holds one object,
+// the pages hold the others, and who is in a tree keeps all of the tree alive. Who leaves it stays
+// with the window until the next frame: a handler may take out the object that is being painted,
+// and a collection would delete it with its method still running. So walks that call handlers go
+// over children(), a copy, and pass by who has left.
+//
+// Constructors and marks call nothing outside this module, for nobody visits an object that isn't
+// in the heap yet. What marks ask for is told to the engine when the slot ends.
+class RenderObject : public vm::NativeObject {
+ public:
+  RenderObject();
+
+  Window& window() const { return window_; }
+  RenderObject* parent() const { return parent_; }
+  RenderObject* first_child() const { return first_child_; }
+  RenderObject* last_child() const { return last_child_; }
+  RenderObject* next_sibling() const { return next_sibling_; }
+  RenderObject* previous_sibling() const { return previous_sibling_; }
+  Children children() const;
+  // Whether it is part of a page or bar, as of the last frame.
+  bool attached() const { return attached_; }
+
+  // The child leaves the place where it was. Null: at the end.
+  void Insert(RenderObject& child, RenderObject* before);
+  void Remove(RenderObject& child);
+  void SetChildren(const Children& children);
+  // The new child takes the place of the first one; null only takes that out.
+  void AdoptChild(RenderObject* child);
+
+  void Visit(vm::Visitor& visitor) const override;
+
+  // Its box: where it starts in its parent, and how large it is.
+  Point place() const { return place_; }
+  Size size() const { return size_; }
+  void SetPlace(Point place);
+  // A column's child begins here; margins lie before its box.
+  virtual void PutAt(Point start) { SetPlace(start); }
+  // The smallest upright rectangle in the window, in points, that holds this one of its own.
+  Rect InWindow(const Rect& rect) const;
+  // Whether it draws something of its own: the layout node around it may be hidden.
+  bool IsVisible() const;
+  bool Contains(Point point) const {
+    return point.x >= 0 && point.y >= 0 && point.x < size_.width && point.y < size_.height;
+  }
+
+  // --- What an element overrides ---
+
+  // The size comes from outside. Here: the children get the same one.
+  virtual void Layout(Size size);
+  // Its length in a column; here: that of its children, one behind the other, all laid out.
+  virtual float LayoutPart(const VisiblePart& part);
+
+  // Neither painted nor touched, with all that is in it.
+  virtual bool IsGone() const { return false; }
+  // Its own pictures and its children; here: the children, in their order.
+  virtual void Paint(Painter& painter);
+  // Whether something is applied to its finished content. Then that is a layer of its own:
+  virtual bool KeepsLayer() const { return false; }
+  // Pushes clip, matrix, opacity and the like, and says how many it has pushed.
+  virtual int PushLayer(ui::Ref<ui::SceneBuilder> /*scene*/) const { return 0; }
+  // The content; here: its pictures and the layers between them.
+  virtual void AddLayers(ui::Ref<ui::SceneBuilder> scene);
+
+  // Multiplies the matrix by the way from its own coordinates to those of its parent.
+  virtual void ToParent(TransformationMatrix& matrix) const;
+  TransformationMatrix ToWindow() const;
+  // What is seen of its content, in its own coordinates; false: all of it.
+  virtual bool ClipsTo(Rect& /*clip*/) const { return false; }
+  // Whether the point, in its own coordinates, hits it or something in it. Here: the children, from
+  // the front to the back.
+  virtual bool HitTest(HitPath& path, Point point) const;
+  // Those of its own who may want a drag that begins in it.
+  virtual void ListDragTakers(std::vector<DragTaker*>& /*takers*/) {}
+
+  // It has come into a window, or left it: told with the next frame, for who has really come or
+  // gone.
+  virtual void Attached() {}
+  virtual void Detached() {}
+  // After StartAnimating or AnimateAfter, at the beginning of a frame. True: again in the next one.
+  virtual bool Animate(TimePoint /*now*/) { return false; }
+
+  // --- And calls. A change asks for the least of them. ---
+
+  void MarkNeedsLayout();     // something in it has another size
+  void MarkNeedsPaint();      // its own pictures have to be drawn anew
+  void MarkContentChanged();  // another child, order or place in it; the pictures stay as they are
+  void MarkLayerChanged();    // only what PushLayer does
+  void StartAnimating();
+  void AnimateAfter(TimeDelta time);
+
+ protected:
+  // What marks for layout meet on their way up.
+  enum class LayoutRole : uint8_t {
+    kWrapper,    // as large as the layout node above it
+    kConnector,  // what is in it is laid out with the layout node above it
+    kNode,       // a layout node
+    kHost,       // lays out what is in it whenever asked: see LayOutAgain
+  };
+  explicit RenderObject(LayoutRole role);
+
+  // The point is in the coordinates of this object.
+  bool HitTestChild(HitPath& path, const RenderObject& child, Point point) const;
+  // True if the size is another one.
+  bool SetSize(Size size);
+  // Gives the children their size. Also called for layout nodes and hosts when something in a
+  // layout root below them has changed.
+  virtual void LayOutAgain();
+
+ private:
+  friend class Painter;
+  friend class Window;
+
+  struct PaintedPicture {
+    vm::Value picture;
+    int width = 0, height = 0;  // of the box, in pixels
+  };
+
+  bool IsIn(const RenderObject& other) const;
+  void Link(RenderObject& child, RenderObject* before);
+  void Unlink(RenderObject& child);
+  void ChildrenChanged();
+
+  Window& window_;
+  RenderObject* parent_ = nullptr;
+  RenderObject* first_child_ = nullptr;
+  RenderObject* last_child_ = nullptr;
+  RenderObject* next_sibling_ = nullptr;
+  RenderObject* previous_sibling_ = nullptr;
+
+  Point place_;
+  Size size_;
+
+  std::vector<PaintedPicture> pictures_;  // in the order in which Paint draws them
+  vm::Value content_;                     // the finished content of who keeps a layer
+
+  const LayoutRole role_;
+  bool attached_ = false;
+  bool is_visible_ = true;  // of layout nodes
+  // Who has one of these marks has ancestors that have it, too, or will be told when it is
+  // inserted.
+  bool layout_changed_ = true;   // of layout nodes: boxes in it have to be read
+  bool content_changed_ = true;  // the layer it is in has to be put together anew
+  bool picture_changed_ = true;
+  bool waits_for_layout_ = false;  // LayOutAgain is due
+  bool is_animated_ = false;
+  bool is_listed_ = false;  // in SetChildren
+
+  friend class RenderLayoutNode;
+};
+
+}  // namespace framework

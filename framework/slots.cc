@@ -1,0 +1,127 @@
+#include "framework/slots.h"
+
+#include "framework/render/unfinished.h"
+#include "framework/window.h"
+
+namespace framework {
+
+#define ELEMENT(name) void Declare##name(Slots& slots);
+#include "framework/elements.inc"
+#undef ELEMENT
+
+namespace {
+
+using namespace slot_internal;
+
+// What answers for a slot that no element serves.
+template <Slot slot, typename Signature>
+struct Default;
+
+template <Slot slot, typename Result, typename... Words>
+struct Default<slot, std::type_identity<Result(Words...)>> {
+  static constexpr std::string_view kName = SlotOf<slot>::name;
+
+  static Given<Result> Call(Given<Words>... arguments) {
+    if constexpr (kName.starts_with("Mount")) {
+      return vm::HandleOf(ToHeap(MakeUnfinished(arguments...)));
+    } else if constexpr (std::is_same_v<Result, Size>) {
+      return LeastSize(arguments...);
+    } else if constexpr (!std::is_void_v<Result>) {
+      return Given<Result>{};
+    }
+  }
+
+ private:
+  static std::unique_ptr<RenderObject> MakeUnfinished(Given<Words>... arguments) {
+    constexpr LateChildren::Mount kMount = kName == "MountListView"     ? ListViewMountChild
+                                           : kName == "MountGridView"   ? GridViewMountChild
+                                           : kName == "MountScrollView" ? ScrollViewMountChild
+                                                                        : nullptr;
+    if constexpr (kMount != nullptr) {
+      const std::tuple<Given<Words>...> all(arguments...);
+      return std::make_unique<Unfinished>(
+          LateChildren(std::get<0>(all), kMount, vm::ValueOf(std::get<sizeof...(Words) - 1>(all))));
+    } else {
+      Children children;
+      (Collect<Words>(children, arguments), ...);
+      return std::make_unique<Unfinished>(children);
+    }
+  }
+
+  template <typename Word>
+  static void Collect(Children& children, Given<Word>& argument) {
+    if constexpr (kIsList<Word>) {
+      for (RenderObject* child : ReadList<RenderObject>(vm::ValueOf(argument))) {
+        children.push_back(child);
+      }
+    } else if constexpr (kIsObject<Word>) {
+      auto* child = dynamic_cast<RenderObject*>(vm::NativeObjectOf(vm::ValueOf(argument)));
+      if (child) children.push_back(child);
+    }
+  }
+
+  static Size LeastSize(Dart_Handle, Size least, Size) { return least; }
+};
+
+// The four of each container, finished or not.
+void AppendChild(RenderObject& parent, RenderObject& child) { parent.Insert(child, nullptr); }
+void InsertChild(RenderObject& parent, RenderObject& child, RenderObject& before) {
+  parent.Insert(child, &before);
+}
+void RemoveChild(RenderObject& parent, RenderObject& child) { parent.Remove(child); }
+void UpdateChildren(RenderObject& parent, Children children) { parent.SetChildren(children); }
+void RefreshLateChildren(RenderObject& parent) {
+  if (auto* unfinished = dynamic_cast<Unfinished*>(&parent)) unfinished->RefreshLateChildren();
+}
+
+template <Slot slot, typename Signature>
+constexpr bool kIs =
+    std::is_same_v<typename words::SignatureOf<slot>::Type, std::type_identity<Signature>>;
+
+}  // namespace
+
+const Slots& Slots::All() {
+  static const Slots slots;
+  return slots;
+}
+
+Slots::Slots() {
+  SetDefaults();
+#define ELEMENT(name) Declare##name(*this);
+#include "framework/elements.inc"
+#undef ELEMENT
+}
+
+template <Slot slot>
+void Slots::SetDefault() {
+  using words::Object, words::List;
+  constexpr std::string_view name = SlotOf<slot>::name;
+  if constexpr (name.ends_with("AppendChild") && kIs<slot, void(Object, Object)>) {
+    On<slot, AppendChild>();
+  } else if constexpr (name.ends_with("InsertChild") && kIs<slot, void(Object, Object, Object)>) {
+    On<slot, InsertChild>();
+  } else if constexpr (name.ends_with("RemoveChild") && kIs<slot, void(Object, Object)>) {
+    On<slot, RemoveChild>();
+  } else if constexpr (name.ends_with("UpdateChildren") && kIs<slot, void(Object, List)>) {
+    On<slot, UpdateChildren>();
+  } else if constexpr (name.ends_with("RefreshLazyChildren")) {
+    On<slot, RefreshLateChildren>();
+  } else {
+    Set<slot, Default<slot, typename words::SignatureOf<slot>::Type>>();
+  }
+}
+
+void Slots::SetDefaults() {
+#define SLOT(number, key, name, ...) SetDefault<Slot::k##name>();
+#include "tarnwell/renderer/ffi_slots.inc"
+}
+
+FfiTable* Slots::MakeTable() const {
+  FfiTable* table = vm::CallHandler(AllocateFfiTable);
+  for (const Row& row : rows_) {
+    if (row.function) vm::CallHandler(Register, table, row.key, row.function);
+  }
+  return table;
+}
+
+}  // namespace framework

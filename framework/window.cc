@@ -1,0 +1,270 @@
+#include "framework/window.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "framework/app.h"
+#include "framework/handle_scope.h"
+#include "framework/log.h"
+#include "framework/pages/page_stack.h"
+#include "framework/paint/painter.h"
+#include "framework/render/layout_node.h"
+
+namespace framework {
+
+Window& Window::Current() { return vm::ObjectOf<Window>(app::window.GetStatic()); }
+
+void SlotEnds() { Window::Current().Settle(); }
+
+void Window::Visit(vm::Visitor& visitor) const {
+  visitor.Visit(pages_);
+  for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) {
+    for (const RenderObject* object : *objects) visitor.Visit(object);
+  }
+  for (const Waiting& waiting : waiting_) visitor.Visit(waiting.object);
+}
+
+// ---- Start and end --------------------------------------------------------------------------
+
+void Window::MakePages() {
+  pages_ = &vm::ObjectOf<PageStack>(ToHeap(std::make_unique<PageStack>()));
+  pages_->attached_ = true;
+}
+
+void Window::RunApplication(RuntimeHandle* runtime) {
+  runtime_ = runtime;
+  Open();
+}
+
+// The pixel ratio arrives with the first metrics: a page that started earlier would load its images
+// for the wrong one.
+void Window::SetMetrics(const Metrics& metrics) {
+  const Metrics before = std::exchange(metrics_, metrics);
+  if (metrics == before) return;
+  if (pages_) {
+    pages_->Layout(metrics.size);
+    // Every picture was rounded for the old ratio.
+    if (metrics.pixel_ratio != before.pixel_ratio) MarkAllForPaint();
+    NeedsFrame();
+  }
+  if (!handle_) return Open();
+  if (metrics.pixel_ratio != before.pixel_ratio) {
+    vm::CallHandler(SetDevicePixelRatio, handle_, metrics.pixel_ratio);
+  }
+  vm::CallHandler(OnViewportChanged, handle_, metrics.size, metrics.insets);
+}
+
+void Window::MarkAllForPaint() {
+  std::vector<RenderObject*> objects{pages_};
+  while (!objects.empty()) {
+    RenderObject& object = *objects.back();
+    objects.pop_back();
+    object.MarkNeedsPaint();
+    for (RenderObject* child : object.children()) objects.push_back(child);
+  }
+}
+
+void Window::Open() {
+  if (handle_ || !runtime_ || metrics_.size == Size{}) return;
+  handle_ = vm::CallHandler(CreateWindow, runtime_, id_, Slots::All().MakeTable(),
+                            vm::HandleOf(heap_object()), metrics_.size, metrics_.insets,
+                            metrics_.pixel_ratio);
+  if (handle_) vm::CallHandler(NotifyWindowReady, runtime_, id_);
+}
+
+void Window::ShutDown() {
+  if (std::exchange(is_closed_, true)) return;
+  pages_->Close();
+  Detach(*pages_);
+  for (auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) objects->clear();
+  waiting_.clear();
+}
+
+// ---- Marks ----------------------------------------------------------------------------------
+
+void Window::NeedsLayout(RenderObject& host) {
+  if (!std::exchange(host.waits_for_layout_, true) && host.attached_) hosts_.push_back(&host);
+  if (host.attached_) NeedsFrame();
+}
+
+void Window::Animate(RenderObject& object) {
+  if (!std::exchange(object.is_animated_, true)) animated_.push_back(&object);
+  NeedsFrame();
+}
+
+void Window::AnimateAfter(RenderObject& object, TimeDelta time) {
+  waiting_.push_back({&object, TimePoint::Now() + time});
+}
+
+void Window::ReportBox(RenderLayoutNode& node) {
+  reported_.push_back(&node);
+  NeedsFrame();
+}
+
+void Window::Settle() {
+  if (is_in_frame_ || is_closed_) return;
+  if (needs_frame_ && !std::exchange(frame_is_asked_for_, true)) {
+    ui::PlatformConfigurationNativeApi_ScheduleFrame(application_);
+  }
+  if (waiting_.empty()) return;
+  const TimePoint next = std::ranges::min(waiting_, {}, &Waiting::time).time;
+  if (next == asked_for_) return;
+  asked_for_ = next;
+  const auto micros =
+      std::chrono::duration_cast<std::chrono::microseconds>(next - TimePoint::Now());
+  ui::PlatformConfigurationNativeApi_ScheduleFrameAfter(application_,
+                                                        std::max<int64_t>(micros.count(), 0));
+}
+
+// ---- A frame --------------------------------------------------------------------------------
+
+void Window::BeginFrame(TimePoint time) {
+  now_ = time;
+  frame_is_asked_for_ = false;
+  if (is_closed_) return;
+  is_in_frame_ = true;
+  std::vector<RenderObject*> due = std::exchange(animated_, {});
+  for (RenderObject* object : due) object->is_animated_ = false;
+  // What is due a moment later has its turn now: its own frame would come too soon after this one.
+  const auto waits = [&](const Waiting& waiting) { return waiting.time > TimePoint::Now(); };
+  const auto first_due = std::ranges::partition(waiting_, waits).begin();
+  for (auto at = first_due; at != waiting_.end(); ++at) due.push_back(at->object);
+  waiting_.erase(first_due, waiting_.end());
+
+  // They are held by this list of handles, for they may take each other out of the tree.
+  const HandleScope scope;
+  for (const RenderObject* object : due) vm::HandleOf(object->heap_object());
+  for (RenderObject* object : due) {
+    if (object->Animate(time)) Animate(*object);
+  }
+}
+
+void Window::DrawFrame() {
+  is_in_frame_ = needs_frame_ = false;
+  if (!is_closed_ && metrics_.size != Size{}) {
+    AttachWhoCame();
+    DetachWhoLeft();
+    LayOut();
+    Render();
+    ReportBoxes();
+    pages_->ReportDone();
+  }
+  Settle();
+}
+
+// Images load when their object comes and drop their pixels when the last one goes. A node that has
+// only moved is in the tree again by now.
+void Window::AttachWhoCame() {
+  for (size_t i = 0; i < came_.size(); ++i) {
+    RenderObject& object = *came_[i];
+    if (object.parent_ && object.parent_->attached_) Attach(object);
+  }
+  came_.clear();
+}
+
+void Window::DetachWhoLeft() {
+  for (size_t i = 0; i < left_.size(); ++i) {
+    RenderObject& object = *left_[i];
+    if (object.attached_ && !(object.parent_ && object.parent_->attached_)) Detach(object);
+  }
+  left_.clear();
+  std::erase_if(hosts_, [](const RenderObject* host) { return !host->attached_; });
+}
+
+void Window::Attach(RenderObject& subtree) {
+  std::vector<RenderObject*> objects{&subtree};
+  while (!objects.empty()) {
+    RenderObject& object = *objects.back();
+    objects.pop_back();
+    if (std::exchange(object.attached_, true)) continue;
+    if (std::exchange(object.waits_for_layout_, false)) NeedsLayout(object);
+    for (RenderObject* child : object.children()) objects.push_back(child);
+    object.Attached();
+  }
+}
+
+void Window::Detach(RenderObject& subtree) {
+  std::vector<RenderObject*> objects{&subtree};
+  while (!objects.empty()) {
+    RenderObject& object = *objects.back();
+    objects.pop_back();
+    if (!std::exchange(object.attached_, false)) continue;
+    for (RenderObject* child : object.children()) objects.push_back(child);
+    object.Detached();
+  }
+}
+
+void Window::LayOut() {
+  if (std::exchange(is_laying_out_, true)) return;
+  AttachWhoCame();
+  // Laying out may ask for more: an image that knows its size, a list that grows.
+  for (int round = 0; round < kLayoutRounds && !hosts_.empty(); ++round) {
+    std::vector<std::pair<int, RenderObject*>> hosts;
+    for (RenderObject* host : hosts_) {
+      int depth = 0;
+      for (const RenderObject* object = host; object; object = object->parent_) ++depth;
+      hosts.emplace_back(depth, host);
+      host->waits_for_layout_ = false;
+    }
+    hosts_.clear();
+    std::ranges::sort(hosts);
+    for (const auto& [depth, host] : hosts) {
+      if (host->attached_) host->LayOutAgain();
+    }
+  }
+  is_laying_out_ = false;
+  if (!hosts_.empty()) NeedsFrame();
+}
+
+void Window::Render() {
+  if (!pages_->content_changed_) return;
+  const HandleScope scope;
+  const auto scene = ui::Make<ui::SceneBuilder>();
+  ui::SceneBuilder_Create(scene);
+  TransformationMatrix points;
+  points.Scale3d(metrics_.pixel_ratio, metrics_.pixel_ratio, 1);
+  ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), points);
+  Painter::AddLayer(scene, *pages_, {0, 0});
+  ui::SceneBuilder_pop(scene);
+  const auto finished = ui::Make<ui::Scene>();
+  ui::SceneBuilder_build(scene, 0, finished);
+  ui::PlatformConfigurationNativeApi_Render(application_, finished);
+  ui::Scene_dispose(finished);
+}
+
+void Window::ReportBoxes() {
+  const HandleScope scope;
+  std::vector<RenderObject*> nodes = std::exchange(reported_, {});
+  for (const RenderObject* object : nodes) vm::HandleOf(object->heap_object());
+  for (RenderObject* object : nodes) {
+    if (object->attached_) static_cast<RenderLayoutNode&>(*object).ReportBox();
+  }
+}
+
+void Window::ReportFirstFrame(int32_t page_id) {
+  if (timed_pages_.empty()) {
+    ui::PlatformConfigurationNativeApi_SetNeedsReportTimings(application_, true);
+  }
+  timed_pages_.push_back(page_id);
+}
+
+void Window::ReportTimings(const ui::FrameTiming& timing) {
+  if (timed_pages_.empty()) return;
+  constexpr double kMicros = 1000;  // in a millisecond
+  const double times[5] = {timing.vsync / kMicros, timing.build_start / kMicros,
+                           timing.build_finish / kMicros, timing.raster_start / kMicros,
+                           timing.raster_finish / kMicros};
+  for (const int32_t page_id : std::exchange(timed_pages_, {})) {
+    vm::CallHandler(ReportFrameTiming, runtime_, id_, page_id, times);
+  }
+  ui::PlatformConfigurationNativeApi_SetNeedsReportTimings(application_, false);
+}
+
+bool Window::TooDeep() {
+  if (!std::exchange(has_told_depth_, true)) {
+    LogFailure("Elements that lie this deep in each other aren't shown.");
+  }
+  return false;
+}
+
+}  // namespace framework
