@@ -12,6 +12,11 @@ struct NodeStyle {
   // takes a Clone().
   base::RefPtr<const ComputedStyle> computed;
 
+  // What the element looks like while animations move it, as far as this thread has heard. Null when
+  // that is `computed`: rules, comparison and inheritance never see this one.
+  base::RefPtr<const ComputedStyle> shown;
+  const ComputedStyle* Shown() const { return shown ? shown.get() : computed.get(); }
+
   // The element's own defaults, on which its rules are applied. Null: the plain initial style.
   base::RefPtr<const ComputedStyle> defaults;
 

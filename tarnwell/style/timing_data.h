@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -39,6 +40,14 @@ class TimingFunction : public base::RefCountedThreadSafe<TimingFunction> {
 
   // Null for linear.
   const gfx::TimingFunction* curve() const { return curve_.get(); }
+
+  // The progress that is shown at `x`. At a jump `limit` says on which side of it.
+  using LimitDirection = gfx::TimingFunction::LimitDirection;
+  double Evaluate(double x, LimitDirection limit = LimitDirection::Right) const;
+  // Widens the bounds of `x` to those of what Evaluate gives between them.
+  void Range(double* min, double* max) const;
+  // As it stands in a stylesheet.
+  std::string ToString() const;
 
   // Presets equal themselves alone, not the curve with the same points.
   bool operator==(const TimingFunction& other) const;
