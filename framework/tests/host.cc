@@ -1,0 +1,270 @@
+#include "framework/tests/host.h"
+
+#include <cmath>
+
+#include "engine/raster/raster.h"
+#include "engine/ui/dart_ui_table.h"
+#include "engine/ui/ui_objects.h"
+#include "engine/vm/include/program_code.h"
+
+namespace host {
+
+std::vector<std::string> errors;
+Window* current = nullptr;
+
+namespace {
+
+const vm::ProgramImage* Image() {
+  static const vm::ProgramImage* const image = [] {
+    if (const char* flag = std::getenv("VM_TEST_FLAGS")) {
+      EXPECT_FALSE(Dart_SetVMFlags(1, &flag));
+    }
+    EXPECT_FALSE(Dart_Initialize(nullptr));
+    char* error = nullptr;
+    const vm::ProgramImage* opened = Dart_OpenProgramImage(FRAMEWORK, &error);
+    if (!opened) ADD_FAILURE() << error;
+    return opened;
+  }();
+  return image;
+}
+
+const std::shared_ptr<engine::FontCollection>& Fonts() {
+  static const auto fonts = std::make_shared<engine::FontCollection>();
+  return fonts;
+}
+
+}  // namespace
+
+Window::Window(int32_t id, double pixel_ratio, int width, int height)
+    : viewport_{static_cast<float>(width), static_cast<float>(height)},
+      width_(static_cast<int>(width * pixel_ratio)),
+      height_(static_cast<int>(height * pixel_ratio)),
+      state_(std::make_shared<engine::UIDartState>(engine::TaskRunners(), Fonts(), true)) {
+  current = this;
+  char* error = nullptr;
+  if (!Dart_CreateIsolateGroup("test", Image(), nullptr, &state_, &error)) {
+    ADD_FAILURE() << error;
+    return;
+  }
+  state_->DidCreateIsolate("test");
+  Dart_EnterScope();
+  Dart_SetNativeResolver(Dart_LookupLibrary("dart:ui"), engine::ResolveFfiNativeFunction);
+  auto configuration = std::make_unique<engine::PlatformConfiguration>(*this, 0);
+  configuration_ = configuration.get();
+  state_->SetPlatformConfiguration(std::move(configuration));
+  configuration_->DidCreateIsolate(*state_);
+
+  const std::string id_text = std::to_string(id);
+  std::vector<Dart_Handle> entries;
+  for (const char* text : {id_text.c_str(), "1", "0", "0", "1", ""}) {
+    entries.push_back(Dart_NewStringFromCString(text));
+  }
+  Dart_Handle arguments = List(entries);
+  const Dart_Handle result = Dart_Invoke(Dart_RootLibrary(), "main", 1, &arguments);
+  EXPECT_FALSE(Dart_IsError(result)) << Dart_GetError(result);
+  configuration_->UpdateWindowMetrics(
+      {pixel_ratio, static_cast<double>(width_), static_cast<double>(height_)});
+  EXPECT_TRUE(table_) << "The window hasn't been created.";
+}
+
+Window::~Window() {
+  if (table_) Call<Slot::kShutdownWindow>();
+  Dart_ExitScope();
+  state_->Close();
+  Dart_ShutdownIsolate();
+  if (current == this) current = nullptr;
+}
+
+Dart_Handle Window::List(const std::vector<Dart_Handle>& objects) {
+  const Dart_Handle list = vm::HandleOf(vm::NewList({}));
+  for (const Dart_Handle object : objects) vm::ListAdd(vm::ValueOf(list), vm::ValueOf(object));
+  return list;
+}
+
+void Window::Show(Element& root, RouteType type, int32_t page, uint32_t callback_id,
+                  const PageRouteConfig& config) {
+  root.Mount();
+  const PageConfig page_config;
+  Call<Slot::kAttachPage>(PageAttachment{callback_id, type, page, type == RouteType::kSwitchTab,
+                                         config, &page_config, Dart_Null(), root.object});
+}
+
+bool Window::Frame() {
+  now = now + std::chrono::milliseconds(16);
+  if (frame_due_ && *frame_due_ <= now) {
+    wants_frame_ = true;
+    frame_due_.reset();
+  }
+  if (!std::exchange(wants_frame_, false)) return false;
+  configuration_->BeginFrame(now, ++frame_number_);
+  return true;
+}
+
+void Window::Settle() {
+  for (int i = 0; Frame(); ++i) {
+    if (i == 100) {
+      ADD_FAILURE() << "The program asks for frames without end.";
+      return;
+    }
+  }
+}
+
+void Window::Point(ui::PointerPhase phase, double x, double y, int finger) {
+  const double ratio = width_ / viewport_.width;
+  const ui::PointerData data{.time_micros = now.nanoseconds() / 1000,
+                             .phase = phase,
+                             .pointer = finger,
+                             .x = x * ratio,
+                             .y = y * ratio};
+  configuration_->DispatchPointerDataPacket({&data, 1});
+}
+
+void Window::Render(const engine::Scene& scene) {
+  ++frames_drawn;
+  tree_ = std::make_unique<engine::LayerTree>(scene.root, width_, height_);
+}
+
+std::shared_ptr<engine::Bitmap> Window::Draw() const {
+  const engine::Rect all{0, 0, static_cast<float>(width_), static_cast<float>(height_)};
+  return engine::DrawToBitmap(*tree_->Flatten(all, nullptr), width_, height_);
+}
+
+}  // namespace host
+
+// ---- Widgets --------------------------------------------------------------------------------
+
+namespace tarnwell {
+
+using host::Held;
+
+Widget::Widget(host::Window& window) : window(window) {
+  BONodeSetExternalHost(node, this);
+  state.layout = &layout;
+}
+
+Widget::~Widget() { BONodeFree(node); }
+
+void Widget::Mount() {
+  if (object) return;
+  std::vector<Dart_Handle> nodes;
+  for (Widget* child : children) {
+    child->Mount();
+    nodes.push_back(child->object);
+  }
+  connector = Held(window.Call<Slot::kMountYGConnector>(false, window.List(nodes)));
+  box = Held(window.Call<Slot::kMountDecoratedBox>(this, decoration, Dart_Null(), Dart_Null(),
+                                                   DecoratedBoxHandlers(), connector));
+  object = Held(window.Call<Slot::kMountYogaNode>(this, state, connector, box));
+}
+
+void Widget::StyleChanged() {
+  if (object) window.Call<Slot::kMarkRenderObjectNeedsLayout>(object);
+}
+
+Widget& Widget::Width(float points) {
+  BONodeStyleSetWidth(node, points);
+  StyleChanged();
+  return *this;
+}
+
+Widget& Widget::Height(float points) {
+  BONodeStyleSetHeight(node, points);
+  StyleChanged();
+  return *this;
+}
+
+Widget& Widget::Color(uint32_t argb) {
+  decoration.background = tarnwell::Color(argb);
+  if (box) window.Call<Slot::kUpdateBackgroundColor>(box, decoration.background);
+  return *this;
+}
+
+void Widget::Insert(Widget& child, Widget* before) {
+  const auto at = std::ranges::find(children, before);
+  if (at == children.end()) {
+    BONodeAppendChild(node, child.node);
+  } else {
+    BONodeInsertBefore(node, child.node, before->node);
+  }
+  children.insert(at, &child);
+  if (!object) return;
+  child.Mount();
+  if (before) {
+    window.Call<Slot::kConnectorInsertChild>(connector, false, child.object, before->object);
+  } else {
+    window.Call<Slot::kConnectorAppendChild>(connector, false, child.object);
+  }
+}
+
+void Widget::Remove(Widget& child) {
+  std::erase(children, &child);
+  BONodeRemoveChild(node, child.node);
+  if (object) window.Call<Slot::kConnectorRemoveChild>(connector, false, child.object);
+}
+
+void Widget::CalculateLayout(float width, float height) {
+  if (width != last_width_ || height != last_height_) {
+    BONodeMarkDirtyAndPropagateToDescendants(node);
+    last_width_ = width;
+    last_height_ = height;
+  }
+  if (!BONodeIsDirty(node)) return;
+  const Size viewport = window.viewport();
+  BONodeCalculateLayout(node, width, height, viewport.width, viewport.height);
+  ReadLayout();
+}
+
+bool Widget::ReadLayout() {
+  const float box[4] = {BONodeLayoutGetTop(node), BONodeLayoutGetLeft(node),
+                        BONodeLayoutGetWidth(node), BONodeLayoutGetHeight(node)};
+  bool changed = box[0] != layout.top || box[1] != layout.left || box[2] != layout.width ||
+                 box[3] != layout.height;
+  layout.top = box[0], layout.left = box[1], layout.width = box[2], layout.height = box[3];
+  bool children_changed = false;
+  for (Widget* child : children) children_changed |= child->ReadLayout();
+  if (children_changed && object) window.Call<Slot::kDescendantLayoutChanged>(object);
+  return changed || children_changed;
+}
+
+// ---- The renderer's exported functions ------------------------------------------------------
+
+void YogaCalculateLayout(Peer node, double width, double height) {
+  node->CalculateLayout(width, height);
+}
+void YogaMarkDescendantsDirty(Peer node) { BONodeMarkDirtyAndPropagateToDescendants(node->node); }
+void YogaTriggerIntersection(Peer, const IntersectionReport&) {}
+void OnLayoutFinished(Peer, double, double, double, double) {}
+ObjectOrNull ListViewMountChild(Peer, int32_t) { return Dart_Null(); }
+ObjectOrNull GridViewMountChild(Peer, int32_t) { return Dart_Null(); }
+ObjectOrNull ScrollViewMountChild(Peer, int32_t) { return Dart_Null(); }
+
+void SetCurrentDartIsolate(RuntimeHolder*) {}
+void InitializeUITaskRunner(RuntimeHolder*) {}
+void RuntimeHolderSetFfiTable(RuntimeHolder*, FfiTable* table) {
+  // The application starts at once.
+  const std::unique_ptr<FfiTable> owned(table);
+  owned->Call<Slot::kRunApplication>();
+}
+void NotifyFlutterReady(RuntimeHolder*) {}
+RuntimeHandle* ShareRuntimeFromRuntimeShell(RuntimeHolder*, Object, Utf8) {
+  return reinterpret_cast<RuntimeHandle*>(host::current);
+}
+WindowHandle* CreateWindow(RuntimeHandle* runtime, int32_t, FfiTable* table, Object, Size,
+                           EdgeInsets, double) {
+  reinterpret_cast<host::Window*>(runtime)->Created(table);
+  return reinterpret_cast<WindowHandle*>(runtime);
+}
+void NotifyWindowReady(RuntimeHandle*, int32_t) {}
+void SetDevicePixelRatio(WindowHandle*, double) {}
+void OnViewportChanged(WindowHandle*, Size, EdgeInsets) {}
+void ReportFrameTiming(RuntimeHandle*, int32_t, int32_t, const double (&)[5]) {}
+void LogError(Utf8, Utf8 message) { host::errors.emplace_back(message); }
+
+void HandlePageRouteDone(RuntimeHandle* runtime, uint32_t callback_id) {
+  reinterpret_cast<host::Window*>(runtime)->routes_done.push_back(callback_id);
+}
+void NotifyNavigateBackByGesture(RuntimeHandle*, WindowHandle*, int32_t) {}
+void NotifyNavigateBackDoneByGesture(RuntimeHandle*, WindowHandle*, int32_t) {}
+void OnNavigateBackIntercept(RuntimeHandle*, int32_t) {}
+
+}  // namespace tarnwell

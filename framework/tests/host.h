@@ -1,0 +1,171 @@
+// The module in the real machine, with the real natives and layout engine. A small host plays the
+// widgets, the renderer's exported functions and the rasterizer.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/layers/layer_tree.h"
+#include "engine/ui/platform_configuration.h"
+#include "engine/ui/ui_dart_state.h"
+#include "layout/bonode.h"
+#include "tarnwell/base/transformation_matrix.h"
+#include "tarnwell/renderer/exports.h"
+#include "tarnwell/renderer/ffi_table.h"
+
+namespace host {
+
+using namespace tarnwell;
+
+// An object of the framework's, held as a widget holds it.
+class Held {
+ public:
+  Held() = default;
+  explicit Held(Dart_Handle object)
+      : handle_(Dart_IsNull(object) ? nullptr : Dart_NewPersistentHandle(object)) {}
+  Held(Held&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  Held& operator=(Held&& other) noexcept {
+    std::swap(handle_, other.handle_);
+    return *this;
+  }
+  ~Held() {
+    if (handle_) Dart_DeletePersistentHandle(handle_);
+  }
+  explicit operator bool() const { return handle_; }
+  // Inside a scope.
+  operator Dart_Handle() const {
+    return handle_ ? Dart_HandleFromPersistent(handle_) : Dart_Null();
+  }
+
+ private:
+  Dart_PersistentHandle handle_ = nullptr;
+};
+
+class Element;
+
+// One window with an isolate of its own.
+class Window : public engine::PlatformConfigurationClient {
+ public:
+  explicit Window(int32_t id = 1, double pixel_ratio = 1, int width = 100, int height = 100);
+  ~Window() override;
+
+  template <Slot slot, typename... Arguments>
+  auto Call(Arguments&&... arguments) {
+    const intptr_t token = Dart_EnterGenerated();
+    struct Exit {
+      ~Exit() { Dart_ExitGenerated(token); }
+      intptr_t token;
+    } exit{token};
+    return table_->Call<slot>(std::forward<Arguments>(arguments)...);
+  }
+  Dart_Handle List(const std::vector<Dart_Handle>& objects);
+
+  // Attaches the element as a page of its own.
+  void Show(Element& root, RouteType type = RouteType::kAppLaunch, int32_t page = 1,
+            uint32_t callback_id = 0, const PageRouteConfig& config = {});
+  // 16 ms later. False if the program hasn't asked for a frame.
+  bool Frame();
+  // Until nothing is asked for any more.
+  void Settle();
+  void Point(ui::PointerPhase phase, double x, double y, int finger = 1);
+
+  // Of the last frame.
+  const engine::LayerTree& tree() const { return *tree_; }
+  std::shared_ptr<engine::Bitmap> Draw() const;
+  uint32_t At(int x, int y) const { return Draw()->At(x, y); }
+
+  int frames_drawn = 0;
+  std::vector<uint32_t> routes_done;
+  base::TimePoint now = base::TimePoint::Now();
+
+  // --- Called by the exported functions ---
+  void Created(FfiTable* table) { table_.reset(table); }
+  Size viewport() const { return viewport_; }
+
+ private:
+  bool ImplicitViewEnabled() override { return true; }
+  std::string DefaultRouteName() override { return "/"; }
+  void ScheduleFrame() override { wants_frame_ = true; }
+  void ScheduleFrameAfter(base::TimeDelta delay) override { frame_due_ = now + delay; }
+  void Render(const engine::Scene& scene) override;
+  void HandlePlatformMessage(std::unique_ptr<engine::PlatformMessage>) override {}
+  engine::MessageBytes ReadAsset(const std::string&) override { return {}; }
+  void UpdateIsolateDescription(const std::string&, int64_t) override {}
+  void SetNeedsReportTimings(bool) override {}
+  void SetNeedReportFrameRasterized(bool) override {}
+  void SetUiRunnerThreshold(int64_t, bool) override {}
+  void SetRasterRunnerThreshold(int64_t, bool) override {}
+  bool IsUseParallelPipeline() override { return false; }
+  void SetUseParallelPipeline(bool) override {}
+  double GetDisplayRefreshRate() override { return 60; }
+  engine::MessageBytes GetPersistentIsolateData() override { return {}; }
+  std::vector<std::string> ComputePlatformResolvedLocale(const std::vector<std::string>&) override {
+    return {};
+  }
+
+  const Size viewport_;
+  const int width_, height_;  // in pixels
+  std::shared_ptr<engine::UIDartState> state_;
+  engine::PlatformConfiguration* configuration_ = nullptr;
+  std::unique_ptr<FfiTable> table_;
+  std::unique_ptr<engine::LayerTree> tree_;
+  bool wants_frame_ = false;
+  std::optional<base::TimePoint> frame_due_;
+  int64_t frame_number_ = 0;
+};
+
+// Every error line that the framework has written since the test began.
+extern std::vector<std::string> errors;
+// Whose exported functions are called.
+extern Window* current;
+
+}  // namespace host
+
+namespace tarnwell {
+
+// Plays an element's layout node with its chain: a box, then the connector of its children.
+class Widget {
+ public:
+  explicit Widget(host::Window& window);
+  virtual ~Widget();
+  Widget(const Widget&) = delete;
+
+  // The objects are made when they are first needed, as values stand then.
+  virtual void Mount();
+
+  Widget& Width(float points);
+  Widget& Height(float points);
+  Widget& Color(uint32_t argb);
+  void Append(Widget& child) { Insert(child, nullptr); }
+  void Insert(Widget& child, Widget* before);
+  void Remove(Widget& child);
+
+  // A layout pass, as the renderer has one.
+  void CalculateLayout(float width, float height);
+
+  host::Window& window;
+  NodePtr node = BONodeNew();
+  LayoutRecord layout;
+  BoxDecoration decoration;
+  LayoutNodeState state;
+  host::Held object, box, connector;
+  std::vector<Widget*> children;
+
+ protected:
+  bool ReadLayout();
+  void StyleChanged();
+
+  float last_width_ = -1, last_height_ = -1;
+};
+
+}  // namespace tarnwell
+
+namespace host {
+class Element : public tarnwell::Widget {
+  using Widget::Widget;
+};
+}  // namespace host
