@@ -76,19 +76,24 @@ void TarnwellImage::SetTaskRunners(base::RefPtr<base::TaskRunner> ui,
   work.is_busy = false;
 }
 
-void TarnwellImage::RunOnIOThread(std::weak_ptr<void> whom, base::Closure work,
-                                  base::Closure done) {
+bool TarnwellImage::HasTaskRunners() {
   IOWork& list = IOWork::Get();
-  if (!list.io) {
-    // The process has one of each.
-    const UIDartState* const state = UIDartState::Current();
-    if (!state) {
-      TARNWELL_LOG(kError) << "Images can be drawn only once the engine runs.";
-      return done();
-    }
+  // The process has one of each.
+  const UIDartState* const state = list.io ? nullptr : UIDartState::Current();
+  if (state) {
     list.ui = state->task_runners().ui;
     list.io = state->task_runners().io;
   }
+  return list.io != nullptr;
+}
+
+void TarnwellImage::RunOnIOThread(std::weak_ptr<void> whom, base::Closure work,
+                                  base::Closure done) {
+  if (!HasTaskRunners()) {
+    TARNWELL_LOG(kError) << "Images can be drawn only once the engine runs.";
+    return done();
+  }
+  IOWork& list = IOWork::Get();
   list.waiting.push_back({std::move(whom), std::move(work), std::move(done)});
   list.PostNext();
 }

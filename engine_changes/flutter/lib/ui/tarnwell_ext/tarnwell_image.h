@@ -69,6 +69,8 @@ class TarnwellImage {
   // holds more than one of these. Without an engine `done` is called at once.
   static void RunOnIOThread(std::weak_ptr<void> whom, base::Closure work, base::Closure done);
 
+  // Whether they are known: from the first call inside an isolate on.
+  static bool HasTaskRunners();
   // For tests; else those of `UIDartState::Current()`.
   static void SetTaskRunners(base::RefPtr<base::TaskRunner> ui, base::RefPtr<base::TaskRunner> io);
 

@@ -8,14 +8,9 @@
 #include <string>
 #include <vector>
 
-#include "engine/ui/ui_dart_state.h"
 #include "tarnwell/base/tests/manual_task_runner.h"
 
 namespace engine {
-
-// No engine runs here.
-UIDartState* UIDartState::Current() { return nullptr; }
-
 namespace {
 
 using Bytes = std::vector<uint8_t>;

@@ -1,0 +1,104 @@
+#include "tarnwell/paint/image_placement.h"
+
+#include <algorithm>
+#include <cmath>
+#include <variant>
+
+#include "tarnwell/base/saturated_cast.h"
+
+namespace tarnwell::paint {
+
+using engine::Rect;
+
+namespace {
+
+// The largest size of the image's shape within the box, or the smallest around it.
+Size Scale(Size image, Size box, bool cover) {
+  const float horizontal = box.width / image.width;
+  const float vertical = box.height / image.height;
+  const float scale = cover ? std::max(horizontal, vertical) : std::min(horizontal, vertical);
+  return {image.width * scale, image.height * scale};
+}
+
+Size ExplicitSize(const OffsetLength& lengths, Size image, Size box) {
+  const bool auto_width = lengths.x.kind() == Length::Kind::Auto;
+  const bool auto_height = lengths.y.kind() == Length::Kind::Auto;
+  if (auto_width && auto_height) return image;
+  Size size{std::max(0.f, FloatValueForLength(lengths.x, box.width)),
+            std::max(0.f, FloatValueForLength(lengths.y, box.height))};
+  if (auto_width) size.width = image.width * size.height / image.height;
+  if (auto_height) size.height = image.height * size.width / image.width;
+  return size;
+}
+
+Size TileSize(const BackgroundSize& wanted, Size image, Size box) {
+  if (const auto* lengths = std::get_if<OffsetLength>(&wanted)) {
+    return ExplicitSize(*lengths, image, box);
+  }
+  const BoxFit fit = std::get<BoxFit>(wanted);
+  if (fit == BoxFit::kAspectFit) return Scale(image, box, false);
+  if (fit == BoxFit::kAspectFill) return Scale(image, box, true);
+  return image;
+}
+
+// From the left or top edge.
+float Offset(const EdgeOffset& position, float free_space) {
+  const float offset = FloatValueForLength(position.offset, free_space);
+  const bool from_start = position.edge == CSSValueID::kLeft || position.edge == CSSValueID::kTop;
+  return from_start ? offset : free_space - offset;
+}
+
+// What scaling adds to a whole number isn't worth a pixel.
+constexpr double kRounding = 0.01;
+
+int ToPixels(float length, double device_pixel_ratio) {
+  return base::SaturatedCast<int>(std::ceil(length * device_pixel_ratio - kRounding));
+}
+
+}  // namespace
+
+void ComputeSizeAndPosition(const ImagePainterConfig& config, const Rect& source, Rect& destination,
+                            int& width, int& height) {
+  if (source.IsEmpty() || destination.IsEmpty() || config.window.window.expired()) return;
+  const Size box{destination.Width(), destination.Height()};
+  const Size tile = TileSize(config.size, {source.Width(), source.Height()}, box);
+  const double ratio = config.window.data->metrics().device_pixel_ratio;
+  width = ToPixels(tile.width, ratio);
+  height = ToPixels(tile.height, ratio);
+  destination = Rect::FromSize(destination.left + Offset(config.x, box.width - tile.width),
+                               destination.top + Offset(config.y, box.height - tile.height),
+                               tile.width, tile.height);
+}
+
+Placement PlaceLayer(const ImagePainterConfig& config, const Rect& tile, const Rect& box) {
+  Rect area = tile;
+  if (config.repeat == ImageRepeat::kRepeat || config.repeat == ImageRepeat::kRepeatX) {
+    area.left = box.left;
+    area.right = box.right;
+  }
+  if (config.repeat == ImageRepeat::kRepeat || config.repeat == ImageRepeat::kRepeatY) {
+    area.top = box.top;
+    area.bottom = box.bottom;
+  }
+  return {tile, tile.IsEmpty() ? Rect{} : area.Intersect(box)};
+}
+
+Rect ComputeFit(BoxFit fit, Size image, const Rect& content_box) {
+  const Size box{content_box.Width(), content_box.Height()};
+  Size size = box;
+  if (image.width > 0 && image.height > 0) {
+    const float ratio = image.width / image.height;
+    if (fit == BoxFit::kAspectFit) size = Scale(image, box, false);
+    if (fit == BoxFit::kAspectFill) size = Scale(image, box, true);
+    if (fit == BoxFit::kCenter) size = image;
+    if (fit == BoxFit::kWidthFix) size.height = std::min(box.height, box.width / ratio);
+    if (fit == BoxFit::kHeightFix) size.width = std::min(box.width, box.height * ratio);
+  }
+  const bool is_centered =
+      fit == BoxFit::kAspectFit || fit == BoxFit::kAspectFill || fit == BoxFit::kCenter;
+  const float dx = is_centered ? (box.width - size.width) / 2 : 0;
+  const float dy = is_centered ? (box.height - size.height) / 2 : 0;
+  return Rect::FromSize(content_box.left + dx, content_box.top + dy, size.width, size.height);
+}
+
+}  // namespace tarnwell::paint

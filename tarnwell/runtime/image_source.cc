@@ -1,0 +1,279 @@
+#include "tarnwell/runtime/image_source.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <utility>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/paint/animation_image_scheduler.h"
+#include "tarnwell/paint/data_url.h"
+#include "tarnwell/runtime/runtime.h"
+
+namespace tarnwell {
+namespace {
+
+constexpr int kLongestSvgSide = 4096;
+constexpr std::chrono::seconds kPatience(4);
+constexpr int kAttempts = 3;
+
+}  // namespace
+
+ImageSource::ImageSource(ImageLoader& loader, RuntimeRef runtime, const WindowRef& window,
+                         std::string url)
+    : loader_(loader),
+      runtime_(runtime),
+      runtime_id_(ImageLoader::IdOf(runtime)),
+      window_(window),
+      url_(std::move(url)),
+      is_svg_(IsSvgUrl(url_)) {}
+
+ImageSource::~ImageSource() {
+  StopFetch();
+  loader_.Forget(runtime_id_, url_);
+}
+
+// ---- Places ------------------------------------------------------------------------------------
+
+base::Subscription ImageSource::Show(std::function<void()> changed) {
+  const auto callback = std::make_shared<base::Subscription>(changed_.Add(std::move(changed)));
+  ++places_;
+  if (state_ == State::kFailed) drawing_.clear();  // a new place is a new chance
+  if (!Find(0, 0)) {
+    state_ = State::kLoading;
+    Fetch();
+  }
+  return base::Subscription([weak = weak_from_this(), callback] {
+    *callback = {};
+    if (const auto self = weak.lock()) self->LeavePlace();
+  });
+}
+
+void ImageSource::LeavePlace() {
+  if (--places_ > 0) return;
+  StopFetch();
+  loader_.StopDecoding(runtime_id_, url_);
+  if (scheduler_) scheduler_->Pause();
+  bytes_ = nullptr;
+  wanted_ = {};
+  drawing_.clear();
+}
+
+// Posted, for who has called may not expect to be called.
+void ImageSource::Tell(ImagePtr image) {
+  const auto runtime = runtime_.Lock();
+  if (!runtime) return;
+  // A picture too large to be kept lives until the places have taken it.
+  runtime->task_runners().ui->PostTask([weak = weak_from_this(), image = std::move(image)] {
+    if (const auto self = weak.lock()) self->changed_.Notify();
+  });
+}
+
+// ---- Pictures ----------------------------------------------------------------------------------
+
+ImageSource::PixelSize ImageSource::Limit(PixelSize wanted) const {
+  if (wanted.width <= 0 || wanted.height <= 0) return {};
+  const PixelSize most = is_svg_ ? PixelSize{kLongestSvgSide, kLongestSvgSide} : own_size_;
+  return {std::min(wanted.width, most.width), std::min(wanted.height, most.height)};
+}
+
+ImageSource::PixelSize ImageSource::FirstSize(const TarnwellImage& image) const {
+  PixelSize most{kLongestSvgSide, kLongestSvgSide};
+  if (!is_svg_ && window_.data) {
+    const Metrics metrics = window_.data->metrics();
+    most = {static_cast<int>(metrics.viewport.width * metrics.device_pixel_ratio),
+            static_cast<int>(metrics.viewport.height * metrics.device_pixel_ratio)};
+  }
+  if (most.width <= 0 || most.height <= 0) return own_size_;
+  const double scale = std::min(
+      {1.0, double(most.width) / image.GetWidth(), double(most.height) / image.GetHeight()});
+  return {std::max(1, static_cast<int>(std::ceil(image.GetWidth() * scale))),
+          std::max(1, static_cast<int>(std::ceil(image.GetHeight() * scale)))};
+}
+
+bool ImageSource::Fits(const TarnwellImage& image, int width, int height) const {
+  const PixelSize wanted = Limit({width, height});
+  if (image.GetFrameCount() > 1 || wanted == PixelSize()) return true;
+  const PixelSize has{image.GetTextureWidth(), image.GetTextureHeight()};
+  return is_svg_ ? has == wanted : has.width >= wanted.width && has.height >= wanted.height;
+}
+
+ImagePtr ImageSource::Find(int width, int height) const {
+  ImagePtr best;
+  bool best_fits = false;
+  for (const auto& weak : images_) {
+    ImagePtr image = weak.lock();
+    if (!image) continue;
+    // The smallest that is large enough, or else the largest.
+    const bool fits = Fits(*image, width, height);
+    const bool is_smaller = best && image->GetTextureSize() < best->GetTextureSize();
+    if (!best || (fits && !best_fits) || (fits == best_fits && is_smaller == fits)) {
+      best = std::move(image);
+      best_fits = fits;
+    }
+  }
+  if (best) loader_.MarkUsed(*best);
+  return best;
+}
+
+ImagePtr ImageSource::FindExactly(int width, int height) const {
+  const PixelSize wanted = width == 0 && height == 0 ? own_size_ : PixelSize{width, height};
+  for (const auto& weak : images_) {
+    ImagePtr image = weak.lock();
+    if (image && wanted == PixelSize{image->GetTextureWidth(), image->GetTextureHeight()}) {
+      return image;
+    }
+  }
+  return nullptr;
+}
+
+size_t ImageSource::CountImages() const {
+  return std::ranges::count_if(images_, [](const auto& image) { return !image.expired(); });
+}
+
+void ImageSource::Want(int width, int height) {
+  if (places_ == 0) return;
+  if (state_ != State::kReady) {
+    wanted_ = {std::max(wanted_.width, width), std::max(wanted_.height, height)};
+    return;
+  }
+  const PixelSize size = Limit({width, height});
+  const ImagePtr best = Find(width, height);
+  if ((best && Fits(*best, width, height)) || std::ranges::count(drawing_, size)) return;
+  wanted_ = size;
+  if (bytes_) {
+    Open();
+  } else {
+    Fetch();
+  }
+}
+
+void ImageSource::OnPainted() {
+  if (scheduler_ && places_ > 0) scheduler_->OnFrame();
+}
+
+// The thread of the scripts and this one have better things to do than to parse a large SVG.
+void ImageSource::Open() {
+  const auto opened = std::make_shared<ImagePtr>();
+  const PixelSize wanted = std::exchange(wanted_, {});
+  if (wanted != PixelSize()) drawing_.push_back(wanted);
+  const auto open = [opened, bytes = bytes_, is_svg = is_svg_] {
+    *opened = ImageLoader::GetImage(bytes, is_svg);
+  };
+  const auto start = [weak = weak_from_this(), opened, open, wanted, bytes = bytes_] {
+    const auto self = weak.lock();
+    if (!self || self->bytes_ != bytes) return;
+    TarnwellImage::RunOnIOThread(self, open, [self = self.get(), opened, wanted, bytes] {
+      if (self->bytes_ == bytes) self->Draw(std::move(*opened), wanted);
+    });
+  };
+  // Bytes may be there before the first window is.
+  if (TarnwellImage::HasTaskRunners()) {
+    start();
+  } else {
+    window_.RunInIsolate([start](Window&) { start(); });
+  }
+}
+
+void ImageSource::Draw(ImagePtr image, PixelSize wanted) {
+  if (!image) {
+    TARNWELL_LOG(kError) << "load image failed. data size: " << bytes_->bytes().size();
+    return OnFailure();
+  }
+  own_size_ = {image->GetWidth(), image->GetHeight()};
+  PixelSize size = Limit(wanted);
+  if (size == PixelSize()) size = FirstSize(*image);
+  if (size != wanted) drawing_.push_back(size);
+  loader_.DecodeImage(runtime_, url_, std::move(image), size.width, size.height,
+                      [weak = weak_from_this(), size, wanted](const ImagePtr& drawn, bool) {
+                        const auto self = weak.lock();
+                        if (!self) return;
+                        if (!drawn) return self->OnFailure();
+                        std::erase(self->drawing_, size);
+                        std::erase(self->drawing_, wanted);
+                        self->OnPicture(drawn);
+                      });
+}
+
+void ImageSource::Add(const ImagePtr& image) {
+  std::erase_if(images_, [&](const auto& known) {
+    const ImagePtr alive = known.lock();
+    return !alive || alive == image;
+  });
+  images_.push_back(image);
+}
+
+void ImageSource::OnPicture(const ImagePtr& image) {
+  Add(image);
+  state_ = State::kReady;
+  const auto runtime = runtime_.Lock();
+  if (image->GetFrameCount() > 1 && runtime) {
+    scheduler_ = std::make_shared<AnimationImageScheduler>(runtime->task_runners().ui);
+    scheduler_->Attach(image, [this](uint32_t) { changed_.Notify(); });
+  }
+  Tell(image);
+}
+
+// The sizes that have failed stay in `drawing_`.
+void ImageSource::OnFailure() {
+  if (Find(0, 0)) return;
+  state_ = State::kFailed;
+  Tell(nullptr);
+}
+
+// ---- Bytes -------------------------------------------------------------------------------------
+
+void ImageSource::Fetch() {
+  if (fetching_ != Fetching::kNo) return;
+  if (ImageLoader::UsesNetwork(url_)) {
+    fetching_ = Fetching::kWaiting;
+    loader_.WhenThereIsRoom(weak_from_this());
+  } else {
+    fetching_ = Fetching::kYes;
+    SendRequest(1);
+  }
+}
+
+void ImageSource::StartFetch() {
+  has_room_ = true;
+  fetching_ = Fetching::kYes;
+  SendRequest(1);
+}
+
+void ImageSource::SendRequest(int attempt) {
+  const uint32_t round = ++round_;
+  const auto request = loader_.FetchImageRawData(runtime_, window_, url_,
+                                                 [weak = weak_from_this(), round](auto bytes) {
+                                                   const auto self = weak.lock();
+                                                   if (self && self->round_ == round)
+                                                     self->OnBytes(std::move(bytes));
+                                                 });
+  const auto runtime = runtime_.Lock();
+  if (!request || round_ != round || !runtime) return;
+  request_ = request;
+  const auto try_again = [weak = weak_from_this(), round, attempt] {
+    const auto self = weak.lock();
+    if (!self || self->round_ != round) return;
+    if (attempt == kAttempts) return self->StopFetch();
+    self->loader_.CancelFetchImageData(self->runtime_, *std::exchange(self->request_, {}));
+    self->SendRequest(attempt + 1);
+  };
+  runtime->task_runners().ui->PostDelayedTask(try_again, kPatience);
+}
+
+void ImageSource::StopFetch() {
+  ++round_;
+  if (request_) loader_.CancelFetchImageData(runtime_, *std::exchange(request_, {}));
+  fetching_ = Fetching::kNo;
+  if (std::exchange(has_room_, false)) loader_.LeaveRoom();
+}
+
+void ImageSource::OnBytes(std::shared_ptr<const BufferWrap> bytes) {
+  request_.reset();
+  StopFetch();
+  if (!bytes || bytes->bytes().empty()) return OnFailure();
+  bytes_ = std::move(bytes);
+  Open();
+}
+
+}  // namespace tarnwell

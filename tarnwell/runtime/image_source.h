@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "tarnwell/base/callback_list.h"
+#include "tarnwell/renderer/window.h"
+#include "tarnwell/runtime/image_loader.h"
+
+namespace tarnwell {
+
+class AnimationImageScheduler;
+
+// What a URL leads to in one runtime: the bytes, their pictures in the sizes that were wanted, and
+// the clock of an animation. Things are loaded and kept only for places that show it; pictures are
+// known weakly, so that one which is still shown somewhere is found again. UI thread.
+class ImageSource : public std::enable_shared_from_this<ImageSource> {
+ public:
+  enum class State { kNone, kLoading, kReady, kFailed };  // ready: there is a picture
+
+  ImageSource(ImageLoader& loader, RuntimeRef runtime, const WindowRef& window, std::string url);
+  ~ImageSource();
+
+  State state() const { return state_; }
+
+  // A place that shows it, until the subscription ends. `changed`: there is a better picture, the
+  // next frame, or none will come. It is never called inside a call of this class.
+  base::Subscription Show(std::function<void()> changed);
+
+  // The best picture there is for so many pixels; null: none yet.
+  ImagePtr Find(int width, int height) const;
+  // Whether no better one can be made.
+  bool Fits(const TarnwellImage& image, int width, int height) const;
+  // Asks for a better one.
+  void Want(int width, int height);
+  // Somebody has painted the current frame: an animation goes on.
+  void OnPainted();
+
+  // --- For the loader ---
+
+  const std::string& url() const { return url_; }
+  int64_t runtime_id() const { return runtime_id_; }
+  ImagePtr FindExactly(int width, int height) const;
+  size_t CountImages() const;
+  bool IsWaitingForRoom() const { return fetching_ == Fetching::kWaiting; }
+  void StartFetch();
+
+ private:
+  struct PixelSize {
+    int width = 0;
+    int height = 0;
+    bool operator==(const PixelSize&) const = default;
+  };
+
+  // What is drawn when so much is wanted.
+  PixelSize Limit(PixelSize wanted) const;
+  PixelSize FirstSize(const TarnwellImage& image) const;
+
+  void Add(const ImagePtr& image);
+  void Fetch();
+  void SendRequest(int attempt);
+  void StopFetch();
+  void OnBytes(std::shared_ptr<const BufferWrap> bytes);
+  void Open();
+  void Draw(ImagePtr image, PixelSize wanted);
+  void OnPicture(const ImagePtr& image);
+  void OnFailure();
+  void LeavePlace();
+  void Tell(ImagePtr image);
+
+  ImageLoader& loader_;
+  const base::WeakPtr<Runtime> runtime_;
+  const int64_t runtime_id_;
+  const WindowRef window_;
+  const std::string url_;
+  const bool is_svg_;
+
+  State state_ = State::kNone;
+  int places_ = 0;
+  base::CallbackList<> changed_;
+
+  enum class Fetching { kNo, kWaiting, kYes };
+  Fetching fetching_ = Fetching::kNo;
+  bool has_room_ = false;  // one of the loader's places for requests
+  uint32_t round_ = 0;     // of requests; what belongs to an earlier one is dropped
+  std::optional<uint32_t> request_;
+  std::shared_ptr<const BufferWrap> bytes_;
+
+  PixelSize own_size_;
+  PixelSize wanted_;  // to be drawn as soon as the bytes are there
+  std::vector<std::weak_ptr<TarnwellImage>> images_;
+  std::vector<PixelSize> drawing_;  // and what has failed: nothing of it is tried again
+  std::shared_ptr<AnimationImageScheduler> scheduler_;
+};
+
+}  // namespace tarnwell
