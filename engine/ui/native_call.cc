@@ -47,11 +47,14 @@ T* PaintObject(vm::Value list, size_t index) {
 
 }  // namespace
 
-Paint ArgumentReader::NextPaint() {
-  const vm::Value objects = Next();
-  const auto words = NextSpan<const uint32_t>();
-  if (words.size() != PaintWords::kCount) vm::ThrowError("A paint is incomplete.");
-  Paint result = PaintWords::Read(words.first<PaintWords::kCount>());
+Paint ReadPaint(vm::Value objects, vm::Value data) {
+  const std::span<uint8_t> bytes = data.IsNull() ? std::span<uint8_t>() : vm::BytesOf(data);
+  if (bytes.size() != PaintWords::kCount * sizeof(uint32_t)) {
+    vm::ThrowError("A paint is incomplete.");
+  }
+  const auto* words = reinterpret_cast<const uint32_t*>(bytes.data());
+  Paint result =
+      PaintWords::Read(std::span<const uint32_t, PaintWords::kCount>(words, PaintWords::kCount));
   if (objects.IsNull()) return result;
   if (const auto* shader = PaintObject<CanvasShader>(objects, 0)) {
     result.paint.shader = shader->shader;
@@ -63,6 +66,11 @@ Paint ArgumentReader::NextPaint() {
     result.paint.image_filter = filter->filter;
   }
   return result;
+}
+
+Paint ArgumentReader::NextPaint() {
+  const vm::Value objects = Next();
+  return ReadPaint(objects, Next());
 }
 
 RRect ArgumentReader::NextRRect() {

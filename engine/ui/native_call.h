@@ -109,6 +109,9 @@ inline DlBlendMode ToBlendMode(int64_t number) {
   return ToEnum(number, DlBlendMode::kLast, DlBlendMode::kSrcOver);
 }
 
+// The two halves of a program's paint: a list of objects or null, and the words.
+Paint ReadPaint(vm::Value objects, vm::Value data);
+
 class ArgumentReader {
  public:
   explicit ArgumentReader(const Dart_NativeArguments& arguments) : arguments_(arguments) {}
