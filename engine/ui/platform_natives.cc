@@ -147,7 +147,11 @@ void PlatformConfigurationNativeApi_SetIsolateDebugName(const Text& name) {
   UIDartState::ThrowIfUIOperationsProhibited().SetDebugName(name);
 }
 int64_t PlatformConfigurationNativeApi_RequestDartPerformanceMode(int64_t mode) {
-  return Dart_SetPerformanceMode(ToEnum(mode, kDartPerformanceLatency));
+  const auto wanted = ToEnum(mode, kDartPerformanceLatency);
+  if (UIDartState* state = UIDartState::Current()) {
+    state->is_in_latency_mode = wanted == kDartPerformanceLatency;
+  }
+  return Dart_SetPerformanceMode(wanted);
 }
 int64_t PlatformConfigurationNativeApi_GetRootIsolateToken() {
   UIDartState::ThrowIfUIOperationsProhibited();

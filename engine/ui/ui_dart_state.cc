@@ -88,6 +88,7 @@ void UIDartState::SetDebugName(std::string name) {
 }
 
 void UIDartState::Close() {
+  is_shutting_down_ = true;
   if (task_runners_.ui && task_runners_.ui->RunsTasksOnCurrentThread()) {
     task_runners_.ui->loop()->RemoveTaskObserver(reinterpret_cast<intptr_t>(this));
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -49,6 +50,8 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
   // ---- The isolate ----
   // From its creation on. Null again after Close.
   Dart_Isolate isolate() const { return isolate_; }
+  // Any thread.
+  bool is_shutting_down() const { return is_shutting_down_; }
   // Inside the isolate.
   void DidCreateIsolate(std::string debug_name);
   void SetDebugName(std::string name);
@@ -73,6 +76,9 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
   // Gets what the program prints; standard output if there is none.
   std::function<void(const std::string& text)> print;
 
+  // The program wants its frames more than collected garbage.
+  bool is_in_latency_mode = false;
+
   // ---- The renderer's hooks ----
   std::function<void(base::TimePoint target)> begin_frame_callback;
   std::function<void(int64_t deadline_micros)> idle_callback;
@@ -83,6 +89,7 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
   const std::shared_ptr<FontCollection> fonts_;
   const bool is_root_isolate_;
   Dart_Isolate isolate_ = nullptr;
+  std::atomic<bool> is_shutting_down_ = false;
   std::string debug_name_;
   std::unordered_map<int64_t, std::unique_ptr<PlatformConfiguration>> configurations_;
   std::unordered_map<int64_t, std::weak_ptr<SnapshotDelegate>> snapshot_delegates_;

@@ -37,7 +37,11 @@ class TarnwellExt {
   // Asks for a frame of application 0. Any thread.
   void ScheduleFrame() const;
 
-  // The rest belongs to the UI thread. An empty callback clears.
+  // The rest belongs to the UI thread.
+
+  // False as soon as the isolate is being shut down.
+  bool is_alive() const;
+  // An empty callback clears.
   // Called in every frame between the program's _beginFrame and _drawFrame, with the time at which
   // the frame is to be seen.
   void SetBeginFrameCallback(std::function<void(int64_t target_micros)> callback);

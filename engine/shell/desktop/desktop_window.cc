@@ -1,0 +1,430 @@
+#include "engine/shell/desktop/desktop_window.h"
+
+#define GLFW_INCLUDE_GLEXT
+#include <GLFW/glfw3.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <memory>
+#include <vector>
+
+#include "engine/shell/desktop/event_loop_proxy.h"
+#include "engine/shell/embedder.h"
+#include "engine/shell/engine_log.h"
+#include "engine/shell/engine_threads.h"
+#include "tarnwell/base/logging.h"
+#include "tarnwell/base/waitable_event.h"
+
+namespace engine {
+
+struct FlutterDesktopWindow {
+  GLFWwindow* glfw = nullptr;
+  base::RefPtr<EventLoopProxy> proxy;
+  FlutterEngine engine = nullptr;
+  double pixel_ratio_override = 0;
+  bool will_send_metrics = false;
+  bool is_pointer_added = false;
+  // Frames of a hidden window aren't drawn on it, unless somebody wants to read them there.
+  std::atomic<bool> is_drawn_on = false;
+};
+
+namespace {
+
+std::vector<FlutterDesktopWindow*> windows;
+
+// ---- GLFW -----------------------------------------------------------------------------------
+
+// Nobody else waits for events, so the host is woken to ask for them: other programs, too, wait for
+// answers. While a window can be seen, that is.
+constexpr base::TimeDelta kPollInterval = std::chrono::milliseconds(100);
+int64_t last_poll = 0;
+int64_t awaited_poll = 0;  // 0: none
+
+void PollLater() {
+  const bool is_any_visible = std::ranges::any_of(windows, [](const auto* window) {
+    return glfwGetWindowAttrib(window->glfw, GLFW_VISIBLE);
+  });
+  if (awaited_poll != 0 || !is_any_visible) return;
+  awaited_poll = ++last_poll;
+  std::vector<base::RefPtr<EventLoopProxy>> proxies;
+  for (const auto* window : windows) proxies.push_back(window->proxy);
+  EngineThreads::Get().RunnersFor(nullptr).io->PostDelayedTask(
+      [proxies, poll = last_poll] {
+        // Each may have been closed, and one is enough.
+        for (const auto& proxy : proxies) {
+          proxy->PostTask([poll] {
+            if (poll != awaited_poll) return;
+            awaited_poll = 0;
+            PollLater();
+          });
+        }
+      },
+      kPollInterval);
+}
+
+void RunWaitingTasks(void* proxy) {
+  glfwPollEvents();
+  static_cast<EventLoopProxy*>(proxy)->RunWaitingTasks();
+}
+
+double ScreenCoordinatesPerInch() {
+  constexpr double kUsual = 160, kMillimetresPerInch = 25.4;
+  GLFWmonitor* monitor = glfwGetPrimaryMonitor();
+  int width = 0, height = 0;
+  if (monitor) glfwGetMonitorPhysicalSize(monitor, &width, &height);
+  const GLFWvidmode* mode = monitor ? glfwGetVideoMode(monitor) : nullptr;
+  return mode && width > 0 ? mode->width / (width / kMillimetresPerInch) : kUsual;
+}
+
+double DisplayRefreshRate() {
+  GLFWmonitor* monitor = glfwGetPrimaryMonitor();
+  const GLFWvidmode* mode = monitor ? glfwGetVideoMode(monitor) : nullptr;
+  return mode ? mode->refreshRate : 0;
+}
+
+GLFWwindow* CreateGlfwWindow(const FlutterDesktopWindowProperties& properties) {
+  glfwWindowHint(GLFW_DECORATED, GLFW_FALSE);
+  if (properties.prevent_resize) glfwWindowHint(GLFW_RESIZABLE, GLFW_FALSE);
+  if (properties.hide_window) glfwWindowHint(GLFW_VISIBLE, GLFW_FALSE);
+  GLFWwindow* window =
+      glfwCreateWindow(properties.width, properties.height, properties.title, nullptr, nullptr);
+  glfwDefaultWindowHints();
+  if (!window) return nullptr;
+  glfwMakeContextCurrent(window);
+  glfwSwapInterval(0);  // the ticks are ours
+  glClearColor(236 / 255.f, 239 / 255.f, 241 / 255.f, 0);
+  glClear(GL_COLOR_BUFFER_BIT);
+  glFlush();
+  glfwSwapBuffers(window);
+  glfwMakeContextCurrent(nullptr);
+  return window;
+}
+
+// ---- Size -----------------------------------------------------------------------------------
+
+double PixelsPerScreenCoordinate(GLFWwindow* window) {
+  int pixels = 0, width = 0, height = 0;
+  glfwGetFramebufferSize(window, &pixels, &height);
+  glfwGetWindowSize(window, &width, &height);
+  return width > 0 && pixels > 0 ? static_cast<double>(pixels) / width : 1;
+}
+
+void SendMetrics(FlutterDesktopWindow* window) {
+  window->will_send_metrics = false;
+  int width = 0, height = 0;
+  glfwGetFramebufferSize(window->glfw, &width, &height);
+  double ratio = window->pixel_ratio_override;
+  if (ratio <= 0) {
+    ratio = PixelsPerScreenCoordinate(window->glfw) * ScreenCoordinatesPerInch() / 160;
+    ratio = std::max(ratio, 1.0);
+  }
+  FlutterEngineSendWindowMetricsEvent(window->engine, {.device_pixel_ratio = ratio,
+                                                       .physical_width = double(width),
+                                                       .physical_height = double(height)});
+}
+
+// A host changes several things in one turn of its loop; the program hears of the last state alone,
+// or its first frame would sometimes have another size than those that follow.
+void SendMetricsLater(FlutterDesktopWindow* window) {
+  if (std::exchange(window->will_send_metrics, true)) return;
+  window->proxy->PostTask([window] { SendMetrics(window); });
+}
+
+// ---- The engine -----------------------------------------------------------------------------
+
+FlutterDesktopWindow* Of(void* user_data) { return static_cast<FlutterDesktopWindow*>(user_data); }
+
+FlutterRendererConfig MakeRendererConfig() {
+  FlutterRendererConfig config{.type = kOpenGL};
+  config.open_gl.make_current = [](void* window) {
+    glfwMakeContextCurrent(Of(window)->glfw);
+    return true;
+  };
+  config.open_gl.clear_current = [](void*) {
+    glfwMakeContextCurrent(nullptr);
+    return true;
+  };
+  config.open_gl.present = [](void* window) {
+    glfwSwapBuffers(Of(window)->glfw);
+    return true;
+  };
+  config.open_gl.is_visible = [](void* window) { return Of(window)->is_drawn_on.load(); };
+  config.open_gl.fbo_callback = [](void*) { return 0u; };
+  config.open_gl.gl_proc_resolver = [](void*, const char* name) {
+    return reinterpret_cast<void*>(glfwGetProcAddress(name));
+  };
+  return config;
+}
+
+const vm::ProgramImage* LoadAotData(const std::string& path) {
+  const vm::ProgramImage* image = nullptr;
+  std::error_code error;
+  if (path.empty()) {
+    std::fputs("Attempted to load AOT data, but no aot_data_path was provided.\n", stderr);
+  } else if (!std::filesystem::exists(path, error)) {
+    std::fprintf(stderr, "Can't load AOT data from %s; no such file.\n", path.c_str());
+  } else {
+    char* reason = nullptr;
+    image = Dart_OpenProgramImage(path.c_str(), &reason);
+    if (!image) {
+      std::fprintf(stderr, "Failed to load AOT data from: %s\n%s\n", path.c_str(),
+                   reason ? reason : "");
+      std::free(reason);
+    }
+  }
+  if (!image) std::fputs("Unable to start engine without AOT data.\n", stderr);
+  return image;
+}
+
+bool RunFlutterEngineWithEntryArgv(FlutterDesktopWindow* window,
+                                   const FlutterDesktopEngineProperties& properties,
+                                   const std::vector<const char*>& entry_arguments) {
+  const auto is_absolute = [](const std::string& path) { return path.starts_with('/'); };
+  const std::string& library = properties.aot_library_path;
+  if (!is_absolute(properties.assets_path) || !is_absolute(properties.icu_data_path) ||
+      (!library.empty() && !is_absolute(library))) {
+    std::fputs("Unable to find executable location to resolve paths.\n", stderr);
+    return false;
+  }
+  std::vector<const char*> command_line = {"placeholder"};
+  for (const std::string& one : properties.switches) command_line.push_back(one.c_str());
+
+  FlutterCustomTaskRunners runners;
+  runners.platform_task_runner = window->proxy.get();
+  FlutterProjectArgs args;
+  args.assets_path = properties.assets_path.c_str();
+  args.icu_data_path = properties.icu_data_path.c_str();
+  args.command_line_argc = static_cast<int>(command_line.size());
+  args.command_line_argv = command_line.data();
+  args.custom_task_runners = &runners;
+  args.dart_entrypoint_argc = static_cast<int>(entry_arguments.size());
+  args.dart_entrypoint_argv = entry_arguments.data();
+  args.display_refresh_rate = DisplayRefreshRate();
+  args.aot_data = LoadAotData(library);
+  if (!args.aot_data) return false;
+
+  const FlutterRendererConfig config = MakeRendererConfig();
+  const FlutterEngineResult result = FlutterEngineRun(&config, &args, window, &window->engine);
+  if (result != kSuccess) {
+    std::fprintf(stderr, "Failed to start Flutter engine: error %d\n", result);
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+// ---- Windows --------------------------------------------------------------------------------
+
+bool FlutterDesktopInit() {
+  glfwSetErrorCallback([](int error, const char* description) {
+    TARNWELL_LOG(kWarning) << "GLFW error " << error << ": " << description;
+  });
+  if (!glfwInit()) return false;
+  // What programs print would be lost without anybody who hears it.
+  if (!fml::GetEngineLogHandler()) {
+    fml::SetEngineLogHandler([](int, const char*, const char* text) { std::fputs(text, stderr); });
+  }
+  return true;
+}
+
+FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
+    const FlutterDesktopWindowProperties& window_properties,
+    const FlutterDesktopEngineProperties& engine_properties,
+    const FlutterDesktopEventLoopProxy& event_loop_proxy,
+    const std::vector<const char*>& entry_arguments, void** proxy,
+    void (**run_waiting_tasks)(void* proxy)) {
+  GLFWwindow* glfw = CreateGlfwWindow(window_properties);
+  if (!glfw) return nullptr;
+  auto* window = new FlutterDesktopWindow;
+  window->glfw = glfw;
+  window->proxy = base::MakeRefCounted<EventLoopProxy>(event_loop_proxy);
+  window->is_drawn_on = !window_properties.hide_window;
+  *proxy = window->proxy.get();
+  *run_waiting_tasks = RunWaitingTasks;
+  windows.push_back(window);
+  if (!RunFlutterEngineWithEntryArgv(window, engine_properties, entry_arguments)) {
+    FlutterDesktopDestroyWindow(window);
+    return nullptr;
+  }
+  glfwSetWindowUserPointer(glfw, window);
+  glfwSetFramebufferSizeCallback(glfw, [](GLFWwindow* resized, int, int) {
+    SendMetricsLater(Of(glfwGetWindowUserPointer(resized)));
+  });
+  glfwSetWindowRefreshCallback(glfw, [](GLFWwindow* uncovered) {
+    FlutterEngineScheduleRepaint(Of(glfwGetWindowUserPointer(uncovered))->engine);
+  });
+  SendMetricsLater(window);
+  PollLater();
+  return window;
+}
+
+void FlutterDesktopDestroyWindow(FlutterDesktopWindow* window) {
+  window->proxy->Close();
+  FlutterEngineShutdown(window->engine);
+  std::erase(windows, window);
+  glfwDestroyWindow(window->glfw);
+  delete window;
+  // The poll may have been on its way to this one.
+  awaited_poll = 0;
+  PollLater();
+}
+
+double FlutterDesktopWindowGetScaleFactor(FlutterDesktopWindow* window) {
+  return PixelsPerScreenCoordinate(window->glfw);
+}
+
+void FlutterDesktopWindowGetFrame(FlutterDesktopWindow* window, int* x, int* y, int* width,
+                                  int* height) {
+  glfwGetWindowPos(window->glfw, x, y);
+  glfwGetWindowSize(window->glfw, width, height);
+}
+
+void FlutterDesktopWindowSetFrame(FlutterDesktopWindow* window, int x, int y, int width,
+                                  int height) {
+  glfwSetWindowPos(window->glfw, x, y);
+  glfwSetWindowSize(window->glfw, width, height);
+  SendMetricsLater(window);  // the event would come only with the next poll
+}
+
+void FlutterDesktopWindowSetPixelRatioOverride(FlutterDesktopWindow* window, double ratio) {
+  window->pixel_ratio_override = ratio;
+  SendMetricsLater(window);
+}
+
+// ---- Pixels ---------------------------------------------------------------------------------
+
+void FlutterDesktopOnFrameRasterized(FlutterDesktopWindow* window,
+                                     void (*callback)(const uint8_t*, size_t, void*),
+                                     void* user_data) {
+  FlutterEngineOnFrameRasterized(window->engine,
+                                 [callback, user_data](const uint8_t* pixels, size_t size) {
+                                   callback(pixels, size, user_data);
+                                 });
+}
+
+uint8_t* FlutterDesktopReadPixelsOnWindow(FlutterDesktopWindow* window) {
+  constexpr int kWidth = 1600, kHeight = 1200;
+  auto* pixels = new uint8_t[kWidth * kHeight * 4]();
+  int width = 0, height = 0;
+  glfwGetFramebufferSize(window->glfw, &width, &height);
+  const bool is_drawn_on = window->is_drawn_on.exchange(true);
+  if (!is_drawn_on) FlutterEngineScheduleRepaint(window->engine);
+  base::AutoResetWaitableEvent done;
+  EngineThreads::Get().RunnersFor(nullptr).raster->PostTask([&] {
+    glfwMakeContextCurrent(window->glfw);
+    glReadBuffer(GL_FRONT);
+    glPixelStorei(GL_PACK_ROW_LENGTH, kWidth);
+    glReadPixels(0, 0, std::min(width, kWidth), std::min(height, kHeight), GL_RGBA,
+                 GL_UNSIGNED_BYTE, pixels);
+    done.Signal();
+  });
+  done.Wait();
+  window->is_drawn_on = is_drawn_on;
+  return pixels;
+}
+
+// ---- Input ----------------------------------------------------------------------------------
+
+namespace {
+
+void SendPointer(FlutterDesktopWindow* window, ::ui::PointerData event) {
+  const double scale = PixelsPerScreenCoordinate(window->glfw);
+  event.time_micros = base::TimePoint::Now().nanoseconds() / 1000;
+  for (double* length : {&event.x, &event.y, &event.scroll_delta_x, &event.scroll_delta_y}) {
+    *length *= scale;
+  }
+  // The program has to know a pointer before it hears what that does.
+  if (!std::exchange(window->is_pointer_added, true)) {
+    ::ui::PointerData added = event;
+    added.phase = ::ui::PointerPhase::kAdd;
+    added.signal = ::ui::PointerSignal::kNone;
+    added.scroll_delta_x = added.scroll_delta_y = 0;
+    FlutterEngineSendPointerEvent(window->engine, {&added, 1});
+  }
+  FlutterEngineSendPointerEvent(window->engine, {&event, 1});
+}
+
+void SendPointer(FlutterDesktopWindow* window, ::ui::PointerPhase phase, double x, double y) {
+  SendPointer(window, {.phase = phase, .x = x, .y = y});
+}
+
+void SendMessage(FlutterDesktopWindow* window, const char* channel, const void* data, size_t size) {
+  const auto* bytes = static_cast<const uint8_t*>(data);
+  FlutterEngineSendPlatformMessage(
+      window->engine, std::make_unique<PlatformMessage>(
+                          PlatformMessage{channel, std::vector<uint8_t>(bytes, bytes + size)}));
+}
+
+std::string ToUtf8(uint32_t code_point) {
+  std::string text;
+  const auto add = [&text](uint32_t byte) { text += static_cast<char>(byte); };
+  if (code_point < 0x80) {
+    add(code_point);
+  } else if (code_point < 0x800) {
+    add(0xC0 | code_point >> 6);
+    add(0x80 | (code_point & 0x3F));
+  } else if (code_point < 0x10000) {
+    add(0xE0 | code_point >> 12);
+    add(0x80 | (code_point >> 6 & 0x3F));
+    add(0x80 | (code_point & 0x3F));
+  } else {
+    add(0xF0 | (code_point >> 18 & 7));
+    add(0x80 | (code_point >> 12 & 0x3F));
+    add(0x80 | (code_point >> 6 & 0x3F));
+    add(0x80 | (code_point & 0x3F));
+  }
+  return text;
+}
+
+}  // namespace
+
+void FlutterDesktopDispatchTouchStartEvent(FlutterDesktopWindow* window, double x, double y) {
+  SendPointer(window, ::ui::PointerPhase::kDown, x, y);
+}
+void FlutterDesktopDispatchTouchMoveEvent(FlutterDesktopWindow* window, double x, double y) {
+  SendPointer(window, ::ui::PointerPhase::kMove, x, y);
+}
+void FlutterDesktopDispatchTouchEndEvent(FlutterDesktopWindow* window, double x, double y) {
+  SendPointer(window, ::ui::PointerPhase::kUp, x, y);
+}
+void FlutterDesktopDispatchTouchCancelEvent(FlutterDesktopWindow* window) {
+  SendPointer(window, ::ui::PointerPhase::kCancel, 0, 0);
+}
+void FlutterDesktopDispatchTouchOverEvent(FlutterDesktopWindow* window, double x, double y) {
+  SendPointer(window, ::ui::PointerPhase::kHover, x, y);
+}
+void FlutterDesktopDispatchWheelEvent(FlutterDesktopWindow* window, double x, double y, double dx,
+                                      double dy) {
+  SendPointer(window, {.phase = ::ui::PointerPhase::kHover,
+                       .signal = ::ui::PointerSignal::kScroll,
+                       .x = x,
+                       .y = y,
+                       .scroll_delta_x = dx,
+                       .scroll_delta_y = dy});
+}
+
+void FlutterDesktopDispatchCharEvent(FlutterDesktopWindow* window, uint32_t code_point) {
+  const std::string text = ToUtf8(code_point);
+  SendMessage(window, "flutter/textinput", text.data(), text.size());
+}
+
+void FlutterDesktopDispatchKeyboardEvent(FlutterDesktopWindow* window, int key, int scancode,
+                                         int action, int mods) {
+  const ::ui::KeyData data{key, scancode, action, mods};
+  SendMessage(window, "flutter/keyevent", &data, sizeof(data));
+}
+
+// ---- The end --------------------------------------------------------------------------------
+
+void FlutterDesktopEndThreads(base::Closure ended) { EngineThreads::End(std::move(ended)); }
+
+void FlutterDesktopTerminate() {
+  EngineThreads::Terminate();
+  glfwTerminate();
+}
+
+}  // namespace engine

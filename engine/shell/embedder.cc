@@ -1,0 +1,348 @@
+#include "engine/shell/embedder.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/shell/gl_surface.h"
+#include "engine/shell/shell.h"
+#include "engine/shell/update_description.h"
+#include "tarnwell/base/logging.h"
+
+namespace engine {
+
+struct EmbedderEngine {
+  std::shared_ptr<Shell> shell;
+  const vm::ProgramImage* image;
+  std::shared_ptr<class EmbedderVsync> vsync;
+};
+
+namespace {
+
+std::vector<EmbedderEngine*> live_engines;  // platform thread
+
+FlutterEngineResult Fail(FlutterEngineResult result, const char* function, const char* message,
+                         int line) {
+  static constexpr const char* kNames[] = {"kSuccess", "kInvalidLibraryVersion",
+                                           "kInvalidArguments", "kInternalInconsistency"};
+  std::fprintf(stderr, "%s (%d): '%s' returned '%s'. %s\n", "embedder.cc", line, function,
+               kNames[result], message);
+  return result;
+}
+#define FAIL(result, function, message) return Fail(result, function, message, __LINE__)
+
+// A member, or its default when the caller's struct ends before it.
+template <typename Struct, typename Member>
+Member Given(const Struct* given, Member Struct::*member) {
+  const auto* end = reinterpret_cast<const char*>(&(given->*member)) + sizeof(Member);
+  const size_t needed = end - reinterpret_cast<const char*>(given);
+  return needed <= given->struct_size ? given->*member : Struct().*member;
+}
+
+// ---- Surfaces and ticks ---------------------------------------------------------------------
+
+class SoftwareSurface final : public Surface {
+ public:
+  SoftwareSurface(const FlutterSoftwareRendererConfig& config, void* user_data)
+      : config_(config), user_data_(user_data) {}
+  bool Present(const std::shared_ptr<const Bitmap>& frame) override {
+    return config_.surface_present_callback(user_data_, frame->Row(0).data(), frame->row_bytes(),
+                                            frame->height());
+  }
+
+ private:
+  const FlutterSoftwareRendererConfig config_;
+  void* const user_data_;
+};
+
+}  // namespace
+
+// Ticks that the host gives, each for the request with its number. UI thread.
+class EmbedderVsync {
+ public:
+  EmbedderVsync(void (*request)(void*, intptr_t), void* user_data)
+      : request_(request), user_data_(user_data) {}
+
+  void AwaitVsync(VsyncWaiter::Callback callback) {
+    waiting_ = std::move(callback);
+    request_(user_data_, ++baton_);
+  }
+  void OnVsync(intptr_t baton, base::TimePoint start, base::TimePoint target) {
+    if (baton != baton_ || !waiting_) return;
+    std::exchange(waiting_, nullptr)(start, target);
+  }
+
+ private:
+  void (*const request_)(void*, intptr_t);
+  void* const user_data_;
+  VsyncWaiter::Callback waiting_;
+  intptr_t baton_ = 0;
+};
+
+namespace {
+
+class EmbedderVsyncWaiter final : public VsyncWaiter {
+ public:
+  explicit EmbedderVsyncWaiter(std::shared_ptr<EmbedderVsync> vsync) : vsync_(std::move(vsync)) {}
+  void AwaitVsync(Callback callback) override { vsync_->AwaitVsync(std::move(callback)); }
+
+ private:
+  const std::shared_ptr<EmbedderVsync> vsync_;
+};
+
+// ---- Reading the arguments ------------------------------------------------------------------
+
+bool IsValid(const FlutterRendererConfig* config) {
+  if (!config) return false;
+  switch (config->type) {
+    case kOpenGL:
+      return config->open_gl.make_current && config->open_gl.clear_current &&
+             config->open_gl.present && config->open_gl.gl_proc_resolver;
+    case kSoftware:
+      return config->software.surface_present_callback;
+    case kMetal:
+    case kVulkan:
+      return true;  // there is nothing to show frames with: told later
+  }
+  return false;
+}
+
+bool IsValid(const FlutterCompositor* compositor) {
+  return !compositor || (Given(compositor, &FlutterCompositor::create_backing_store_callback) &&
+                         Given(compositor, &FlutterCompositor::collect_backing_store_callback) &&
+                         Given(compositor, &FlutterCompositor::present_layers_callback));
+}
+
+std::vector<std::string> Texts(int count, const char* const* texts) {
+  return count > 0 && texts ? std::vector<std::string>(texts, texts + count)
+                            : std::vector<std::string>();
+}
+
+using Args = FlutterProjectArgs;
+
+Settings MakeSettings(const Args* args, void* user_data) {
+  Settings settings = SettingsFromCommandLine(
+      Texts(Given(args, &Args::command_line_argc), Given(args, &Args::command_line_argv)));
+  if (const char* path = Given(args, &Args::icu_data_path)) settings.icu_data_path = path;
+  if (const char* path = Given(args, &Args::persistent_cache_path)) {
+    settings.temp_directory_path = path;
+  }
+  settings.assets_path = args->assets_path;
+  settings.leak_vm = !Given(args, &Args::shutdown_dart_vm_when_done);
+  settings.old_gen_heap_size = Given(args, &Args::dart_old_gen_heap_size);
+  ApplyUpdateDescription(settings);
+
+  if (const auto callback = Given(args, &Args::root_isolate_create_callback)) {
+    settings.root_isolate_create_callback = [callback, user_data] { callback(user_data); };
+  }
+  if (const auto callback = Given(args, &Args::log_message_callback)) {
+    const char* tag = Given(args, &Args::log_tag);
+    settings.log_message_callback = [callback, user_data, own_tag = std::string(tag ? tag : "")](
+                                        const std::string& usual_tag, const std::string& text) {
+      callback((own_tag.empty() ? usual_tag : own_tag).c_str(), text.c_str(), user_data);
+    };
+  }
+  return settings;
+}
+
+RunConfiguration MakeRunConfiguration(const Args* args, const Settings& settings) {
+  auto assets = std::make_shared<AssetManager>();
+  if (!settings.update_assets_path.empty()) {
+    assets->AddDirectory(settings.update_assets_path, AssetManager::Links::kStayInside);
+  }
+  const bool has_assets = assets->AddDirectory(settings.assets_path);
+  TARNWELL_LOG(kError) << "[halvex]: PrecompiledCode: 1, aot_reload_enable: "
+                       << settings.use_aot_reload;
+  RunConfiguration configuration;
+  configuration.image = Given(args, &Args::aot_data);
+  if (has_assets) configuration.assets = std::move(assets);
+  if (const char* name = Given(args, &Args::custom_dart_entrypoint); name && *name) {
+    configuration.entrypoint = name;
+  }
+  configuration.arguments =
+      Texts(Given(args, &Args::dart_entrypoint_argc), Given(args, &Args::dart_entrypoint_argv));
+  configuration.update_kernels = settings.update_kernels;
+  return configuration;
+}
+
+PlatformView MakePlatformView(const FlutterRendererConfig& config, const Args* args,
+                              void* user_data, std::shared_ptr<EmbedderVsync> vsync) {
+  PlatformView view;
+  if (config.type == kSoftware) {
+    view.create_surface = [config = config.software, user_data] {
+      return std::make_unique<SoftwareSurface>(config, user_data);
+    };
+  } else {
+    view.create_surface = [config = config.open_gl, user_data] {
+      return std::make_unique<GLSurface>(config, user_data);
+    };
+  }
+  view.display_refresh_rate = Given(args, &Args::display_refresh_rate);
+  view.create_vsync_waiter =
+      [vsync, rate = view.display_refresh_rate](
+          const base::RefPtr<base::TaskRunner>& ui) -> std::unique_ptr<VsyncWaiter> {
+    if (vsync) return std::make_unique<EmbedderVsyncWaiter>(vsync);
+    return std::make_unique<TimerVsyncWaiter>(ui, rate);
+  };
+  if (const auto callback = Given(args, &Args::platform_message_callback)) {
+    view.handle_platform_message = [callback, user_data](std::unique_ptr<PlatformMessage> message) {
+      callback(std::move(message), user_data);
+    };
+  }
+  return view;
+}
+
+}  // namespace
+
+// ---- Running --------------------------------------------------------------------------------
+
+FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const Args* args,
+                                     void* user_data, FlutterEngine* engine_out) {
+  constexpr const char* kInitialize = "FlutterEngineInitialize";
+  if (!engine_out) {
+    FAIL(kInvalidArguments, kInitialize, "The engine out parameter was missing.");
+  }
+  if (!args) {
+    FAIL(kInvalidArguments, kInitialize, "The Flutter project arguments were missing.");
+  }
+  if (!Given(args, &Args::assets_path)) {
+    FAIL(kInvalidArguments, kInitialize,
+         "The assets path in the Flutter project arguments was missing.");
+  }
+  if (Given(args, &Args::main_path__unused__)) {
+    TARNWELL_LOG(kWarning) << "FlutterProjectArgs.main_path is deprecated and should be set null.";
+  }
+  if (Given(args, &Args::packages_path__unused__)) {
+    TARNWELL_LOG(kWarning)
+        << "FlutterProjectArgs.packages_path is deprecated and should be set null.";
+  }
+  if (!IsValid(config)) {
+    FAIL(kInvalidArguments, kInitialize, "The renderer configuration was invalid.");
+  }
+  const bool has_snapshots = std::ranges::any_of(
+      std::initializer_list<FlutterSnapshotBuffer Args::*>{
+          &Args::vm_snapshot_data, &Args::vm_snapshot_instructions, &Args::isolate_snapshot_data,
+          &Args::isolate_snapshot_instructions},
+      [&](auto buffer) { return Given(args, buffer).data != nullptr; });
+  if (Given(args, &Args::aot_data) && has_snapshots) {
+    FAIL(kInvalidArguments, kInitialize,
+         "Multiple AOT sources specified. Embedders should provide either *_snapshot_* buffers or "
+         "aot_data, not both.");
+  }
+  Settings settings = MakeSettings(args, user_data);
+  const int semantics_callbacks = (Given(args, &Args::update_semantics_callback2) != nullptr) +
+                                  (Given(args, &Args::update_semantics_callback) != nullptr) +
+                                  (Given(args, &Args::update_semantics_node_callback) ||
+                                   Given(args, &Args::update_semantics_custom_action_callback));
+  if (semantics_callbacks > 1) {
+    FAIL(kInvalidArguments, kInitialize,
+         "Multiple semantics update callbacks provided. Embedders should provide either "
+         "`update_semantics_callback2`, `update_semantics_callback`, or both "
+         "`update_semantics_node_callback` and `update_semantics_custom_action_callback`.");
+  }
+  if (!IsValid(Given(args, &Args::compositor))) {
+    FAIL(kInvalidArguments, kInitialize, "Compositor arguments were invalid.");
+  }
+  if (config->type != kOpenGL && config->type != kSoftware) {
+    FAIL(kInternalInconsistency, kInitialize, "Could not infer platform view creation callback.");
+  }
+  const FlutterCustomTaskRunners* custom = Given(args, &Args::custom_task_runners);
+  if (!custom) {
+    FAIL(kInvalidArguments, kInitialize,
+         "Could not set up or infer thread configuration to run the Flutter engine on.");
+  }
+  if (!custom->platform_task_runner) {
+    FAIL(kInternalInconsistency, kInitialize, "Task runner configuration was invalid.");
+  }
+  if (Given(args, &Args::dart_entrypoint_argc) > 0 && !Given(args, &Args::dart_entrypoint_argv)) {
+    FAIL(kInvalidArguments, kInitialize,
+         "Could not determine Dart entrypoint arguments as dart_entrypoint_argc was set, but "
+         "dart_entrypoint_argv was null.");
+  }
+  RunConfiguration run = MakeRunConfiguration(args, settings);
+  if (!run.IsValid()) {
+    FAIL(kInvalidArguments, kInitialize,
+         "Could not infer the Flutter project to run from given arguments.");
+  }
+
+  auto* engine = new EmbedderEngine{nullptr, run.image, nullptr};
+  *engine_out = engine;
+  if (const auto request = Given(args, &Args::vsync_callback)) {
+    engine->vsync = std::make_shared<EmbedderVsync>(request, user_data);
+  }
+  const TaskRunners runners =
+      EngineThreads::Get().RunnersFor(base::RefPtr<base::TaskRunner>(custom->platform_task_runner));
+  PlatformView view = MakePlatformView(*config, args, user_data, engine->vsync);
+  const auto neighbour = std::ranges::find(live_engines, run.image, &EmbedderEngine::image);
+  if (neighbour != live_engines.end()) {
+    engine->shell =
+        (*neighbour)->shell->Spawn(runners, std::move(settings), std::move(run), std::move(view));
+  } else {
+    engine->shell = Shell::Create(runners, std::move(settings), std::move(view));
+    if (engine->shell) engine->shell->RunEngine(std::move(run));
+  }
+  if (!engine->shell) {
+    FAIL(kInvalidArguments, "FlutterEngineRunInitialized",
+         "Could not launch the engine using supplied initialization arguments.");
+  }
+  live_engines.push_back(engine);
+  return kSuccess;
+}
+
+FlutterEngineResult FlutterEngineShutdown(FlutterEngine engine) {
+  if (!engine) return kInvalidArguments;
+  std::erase(live_engines, engine);
+  if (engine->shell) engine->shell->OnPlatformViewDestroyed();
+  delete engine;
+  return kSuccess;
+}
+
+// ---- From the host --------------------------------------------------------------------------
+
+FlutterEngineResult FlutterEngineSendWindowMetricsEvent(FlutterEngine engine,
+                                                        const ViewportMetrics& metrics) {
+  if (!engine || !engine->shell) return kInvalidArguments;
+  engine->shell->SetViewportMetrics(metrics);
+  return kSuccess;
+}
+
+FlutterEngineResult FlutterEngineSendPointerEvent(FlutterEngine engine,
+                                                  std::span<const ::ui::PointerData> events) {
+  if (!engine || !engine->shell) return kInvalidArguments;
+  engine->shell->DispatchPointerDataPacket({events.begin(), events.end()});
+  return kSuccess;
+}
+
+FlutterEngineResult FlutterEngineSendPlatformMessage(FlutterEngine engine,
+                                                     std::unique_ptr<PlatformMessage> message) {
+  if (!engine || !engine->shell || !message) return kInvalidArguments;
+  engine->shell->DispatchPlatformMessage(std::move(message));
+  return kSuccess;
+}
+
+FlutterEngineResult FlutterEngineOnVsync(FlutterEngine engine, intptr_t baton,
+                                         base::TimePoint start, base::TimePoint target) {
+  if (!engine || !engine->vsync) return kInvalidArguments;
+  engine->shell->task_runners().ui->PostTask(
+      [vsync = engine->vsync, baton, start, target] { vsync->OnVsync(baton, start, target); });
+  return kSuccess;
+}
+
+FlutterEngineResult FlutterEngineOnFrameRasterized(
+    FlutterEngine engine, std::function<void(const uint8_t* pixels, size_t size)> callback) {
+  if (!engine || !engine->shell) return kInvalidArguments;
+  engine->shell->SetFrameRasterizedCallback(std::move(callback));
+  return kSuccess;
+}
+
+FlutterEngineResult FlutterEngineScheduleRepaint(FlutterEngine engine) {
+  if (!engine || !engine->shell) return kInvalidArguments;
+  engine->shell->task_runners().raster->PostTask([rasterizer = engine->shell->rasterizer()] {
+    if (const auto alive = rasterizer.lock()) alive->PresentAgain();
+  });
+  return kSuccess;
+}
+
+}  // namespace engine

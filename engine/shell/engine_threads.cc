@@ -1,0 +1,24 @@
+#include "engine/shell/engine_threads.h"
+
+namespace engine {
+
+std::unique_ptr<EngineThreads> EngineThreads::instance_;
+
+EngineThreads& EngineThreads::Get() {
+  if (!instance_) instance_ = std::make_unique<EngineThreads>();
+  return *instance_;
+}
+
+void EngineThreads::End(base::Closure ended) {
+  if (!instance_) return ended();
+  // In the order in which they give each other work.
+  const auto& raster = instance_->raster_.GetRunner();
+  const auto& io = instance_->io_.GetRunner();
+  instance_->ui_.GetRunner()->PostTask([raster, io, ended = std::move(ended)] {
+    raster->PostTask([io, ended] { io->PostTask(ended); });
+  });
+}
+
+void EngineThreads::Terminate() { instance_ = nullptr; }
+
+}  // namespace engine

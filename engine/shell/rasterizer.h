@@ -1,0 +1,59 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "engine/layers/layer_tree.h"
+#include "engine/shell/io_manager.h"
+#include "engine/shell/surface.h"
+#include "engine/ui/include/ui_data.h"
+#include "engine/ui/snapshot_delegate.h"
+
+namespace engine {
+
+// Draws the frames of one window. Made on the platform thread, then used on the raster thread.
+class Rasterizer final : public SnapshotDelegate {
+ public:
+  // Red, green, blue and alpha of each pixel, valid during the call.
+  using FrameRasterizedCallback = std::function<void(const uint8_t* pixels, size_t size)>;
+
+  explicit Rasterizer(bool gpu_disabled) : gpu_disabled_(gpu_disabled) {}
+
+  void Setup(std::unique_ptr<Surface> surface) { surface_ = std::move(surface); }
+  // Lets go of the surface and of the last frame.
+  void Teardown();
+
+  // Draws and shows it, and notes when in its timing.
+  void Draw(const LayerTree& tree, ::ui::FrameTiming& timing);
+  void SetFrameRasterizedCallback(FrameRasterizedCallback callback) {
+    frame_rasterized_ = std::move(callback);
+  }
+  // Shows the last frame again.
+  void PresentAgain();
+
+  TextureRegistry& textures() { return textures_; }
+
+  std::shared_ptr<Bitmap> DrawSnapshot(const DisplayList& list, int width, int height) override;
+  SurfaceContext& surface_context() override { return surface_context_; }
+  SyncSwitch& gpu_disabled() override { return gpu_disabled_; }
+  int64_t GetApplicationId() const override { return application_id_; }
+  void SetApplicationId(int64_t application_id) override { application_id_ = application_id; }
+
+ private:
+  void ReportPixels(const Bitmap& frame);
+
+  std::unique_ptr<Surface> surface_;
+  SurfaceContext surface_context_;
+  SyncSwitch gpu_disabled_;
+  TextureRegistry textures_;
+  FrameRasterizedCallback frame_rasterized_;
+  std::shared_ptr<const Bitmap> last_frame_;
+  std::vector<uint32_t> reported_pixels_;  // kept, for every frame needs as many
+  std::atomic<int64_t> application_id_ = -1;
+};
+
+}  // namespace engine
