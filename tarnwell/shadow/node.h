@@ -29,6 +29,7 @@ class Node : public qp::BindingBase {
   // Set by every edit, until the widgets have been made to agree.
   bool children_changed() const { return children_changed_; }
   void ClearChildrenChanged() { children_changed_ = false; }
+  void MarkChildrenChanged() { children_changed_ = true; }
 
   // Whether the other one is this node or stands below it.
   bool Contains(const Node& other) const;

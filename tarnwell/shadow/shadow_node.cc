@@ -1,11 +1,12 @@
 #include "tarnwell/shadow/shadow_node.h"
 
 #include <algorithm>
-#include <atomic>
+#include <limits>
 #include <string>
 #include <string_view>
 #include <utility>
 
+#include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/style/style_engine.h"
 #include "tarnwell/style/style_sink.h"
@@ -13,11 +14,6 @@
 namespace tarnwell {
 
 namespace {
-
-uint32_t GenerateViewTag() {
-  static std::atomic<uint32_t> last_tag{0};
-  return ++last_tag;
-}
 
 // The root first.
 template <typename Visit>
@@ -31,23 +27,17 @@ void ForEachInSubtree(ShadowNode& root, Visit&& visit) {
 
 }  // namespace
 
-ShadowNode::ShadowNode(ShadowTree& tree, ShadowNodeType type, base::AtomString tag_name)
-    : Node(/*is_fragment=*/false),
-      context_(tree.context()),
-      type_(type),
-      view_tag_(GenerateViewTag()),
-      tag_name_(std::move(tag_name)) {}
-
-ShadowNode::~ShadowNode() = default;
-
 // --- Place ---
 
 void ShadowNode::ConnectToShadowTree() {
   ShadowTree* tree = context_->tree;
   if (IsConnected() || !tree) return;
+  // What is laid out apart from its parent isn't shown with it, nor is what stands below. Only the
+  // page's container is.
+  constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
+  int32_t depth_apart = kNowhere;
   ForEachInSubtree(*this, [&](ShadowNode& node) {
-    if (node.context_ != context_) node.context_ = context_;  // It was made for another page.
-    node.inflated_ = true;
+    node.AdoptContext(context_);
     node.SetFlag(ShadowNodeFlags::kConnected);
     const ShadowNode* parent = node.parent();
     node.depth_ = parent ? parent->depth_ + 1 : 0;
@@ -55,7 +45,11 @@ void ShadowNode::ConnectToShadowTree() {
       node.SetFlag(ShadowNodeFlags::kInListItem);
     }
     tree->style_engine().DidConnect(node);
-    tree->sink().Connected(node);
+    if (node.depth_ > depth_apart) return;
+    const bool is_apart = &node != this && node.HasFlag(ShadowNodeFlags::kDetached) &&
+                          node.type_ != ShadowNodeType::kRoot;
+    depth_apart = is_apart ? node.depth_ : kNowhere;
+    if (!is_apart) node.ConnectWidgets();
   });
 }
 
@@ -63,7 +57,12 @@ void ShadowNode::DisconnectFromShadowTree() {
   if (!IsConnected()) return;
   ShadowTree& tree = *context_->tree;
   ForEachInSubtree(*this, [&](ShadowNode& node) {
-    tree.sink().Disconnecting(node);
+    if (node.pseudo_nodes_) {
+      for (const auto& pseudo_node : *node.pseudo_nodes_) {
+        if (pseudo_node) tree.sink().Disconnecting(*pseudo_node);
+      }
+    }
+    if (node.inflated_) tree.sink().Disconnecting(node);
     tree.style_engine().WillDisconnect(node);
     node.ClearFlag(ShadowNodeFlags::kStyleChangeMask | ShadowNodeFlags::kChildInheritsExplicitly |
                    ShadowNodeFlags::kConnected | ShadowNodeFlags::kInListItem);

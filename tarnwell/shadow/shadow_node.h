@@ -1,21 +1,33 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
 
 #include "tarnwell/base/atom_string.h"
+#include "tarnwell/base/geometry.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/node.h"
+#include "tarnwell/shadow/node_geometry.h"
 #include "tarnwell/shadow/plain_js_value.h"
 #include "tarnwell/style/node_style.h"
+#include "tarnwell/widgets/widget_maker.h"
 
 namespace tarnwell {
 
+class PseudoNode;
 class ShadowTree;
+class Widget;
+struct SemanticsInfo;
 struct ShadowContext;
+
+namespace css {
+enum class PseudoElementType : uint8_t;
+}
 
 // A class name that belongs to a style scope.
 struct ScopedClass {
@@ -66,11 +78,18 @@ enum class ShadowNodeFlags : uint32_t {
   kConnected = 1 << 6,                // Part of a page that is shown.
   kDetached = 1 << 7,                 // Laid out on its own, apart from its parent.
   kListItem = 1 << 12,
-  kInListItem = 1 << 13,  // An ancestor is a list item.
+  kInListItem = 1 << 13,         // An ancestor is a list item.
+  kTouchStartPassive = 1 << 14,  // Its listener lets the framework go on, as the next one's.
+  kTouchMovePassive = 1 << 15,
+  kAriaHiddenSet = 1 << 16,
   kRepaintBoundary = 1 << 17,
-  kTouchLocalCoords = 1 << 19,  // Touches tell where in the node they are.
+  kPositionFixed = 1 << 18,  // Shown in front of the page, apart from its parent.
+  kTouchLocalCoords = 1 << 19,
+  kHasRef = 1 << 20,
+  kHasAnimatedStyle = 1 << 21,
   kPreventSnapshot = 1 << 22,
-  kRawText = 1 << 23,  // No element: selectors don't see it.
+  kRawText = 1 << 23,        // No element: selectors don't see it.
+  kAsksForFinish = 1 << 24,  // FinishUpdate() is to be called.
 };
 
 constexpr ShadowNodeFlags operator|(ShadowNodeFlags a, ShadowNodeFlags b) {
@@ -155,13 +174,93 @@ class ShadowNode : public Node {
 
   NodeStyle style_data;
 
+  // --- Widgets ---
+
+  // Null when it has gone.
+  static ShadowNode* FromViewTag(uint32_t tag);
+
+  // An empty shell, which only the UI thread opens.
+  WidgetManager& widgets();
+  // Was connected once: from then on there are widgets for it, which follow its edits.
+  bool IsInflated() const { return inflated_; }
+
+  // Of the element's own widget: values that it shows, before anything new is mounted, and calls of
+  // its methods, when all is. Nothing happens as long as the node has no widgets. Include the
+  // header of `W`.
+  template <class W>
+  void MutateConcreteWidgetOnUIThread(std::function<void(W&)> change) {
+    ChangeConcreteWidget(
+        [change = std::move(change)](auto& widget) { change(static_cast<W&>(widget)); });
+  }
+  template <class W>
+  void CallConcreteWidget(std::function<void(W&)> call) {
+    CallOwnWidget([call = std::move(call)](auto& widget) { call(static_cast<W&>(widget)); });
+  }
+
+  // --- Geometry: called back on this thread, unless the node goes first ---
+
+  // Once, after the next layout; waits for widgets if there are none.
+  void SetOnLayoutFinished(std::function<void(Rect in_window, Rect in_parent)> callback);
+  // The same with width, height, margins, paddings and the four offsets (left, top, right and
+  // bottom each).
+  void OnLatestLayoutMetricsAvailable(std::function<void(const LayoutMetrics&)> callback);
+  // As it is now; without widgets all zeros, at once.
+  void GetBoundingClientRect(std::function<void(Rect)> callback);
+  // After each layout that changes the box.
+  void SetOnLayoutCallback(std::function<void(Rect)> callback);
+  // Without a listener it ends.
+  void SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,
+                               IntersectionListener listener);
+  // Nothing comes if no picture can be taken.
+  void TakeSnapshotPrivate(ImageByteFormat format,
+                           std::function<void(std::vector<uint8_t>)> callback);
+  // The UI thread's answers.
+  NodeGeometry& geometry();
+
+  // --- Others ---
+
+  // Of a listener of this event: whether it wants to be asked before the framework goes on.
+  void SetListenerOption(const base::AtomString& event, bool option);
+  void MarkAsRepaintBoundary() { SetFlag(ShadowNodeFlags::kRepaintBoundary); }
+
+  // Null if there is none.
+  PseudoNode* pseudo_node(css::PseudoElementType type) const;
+
+  // FinishUpdate() is to be called at the end of this update cycle.
+  void AskForFinishUpdate();
+
  protected:
   // For elements that depend on what stands below them: after each edit of the children.
   virtual void DidSubtreeChange() {}
+  virtual void FinishUpdate() {}
+
+  // All that the UI thread needs to make the node's widgets, as values.
+  WidgetMaker Inflate();
+  // Null, or one that leaves the place of the own widget empty: the node just has its children.
+  virtual WidgetMaker CreateConcreteWidget() { return nullptr; }
+  virtual bool HasLayoutNode() const { return true; }  // False: text within text.
+  virtual base::RefPtr<PseudoNode> CreatePseudoNode(css::PseudoElementType type);
+
   virtual void HandleSetAttributes(const binding::JSArguments& /*attributes*/) {}
+  void HandleSemanticsAttributes(const binding::JSArguments& attributes);
+  // Last changes to `semantics` before its widget is made.
+  virtual void HandleSemantics() {}
+  std::unique_ptr<SemanticsInfo> semantics;
 
  private:
   friend class Node;
+  friend class ShadowTree;
+  friend class WidgetSink;
+
+  void ChangeConcreteWidget(std::function<void(Widget&)> change);
+  void CallOwnWidget(std::function<void(Widget&)> call);
+  void CallWidgets(std::function<void(WidgetManager&)> call);
+  void AskAfterLayout(NodeGeometry::Callback callback);
+  void SetPseudoNode(css::PseudoElementType type, base::RefPtr<PseudoNode> node);
+  void AdoptContext(const std::shared_ptr<const ShadowContext>& context);
+  bool IsInText() const;
+  void ConnectWidgets();
+  void DropWidgets();
 
   void WillRemoveChild(ShadowNode& child) override;
   void DidRemoveChild(ShadowNode& child, ShadowNode* previous, ShadowNode* next) override;
@@ -173,8 +272,8 @@ class ShadowNode : public Node {
   const binding::ScriptClass* script_class_ = nullptr;
   std::shared_ptr<const ShadowContext> context_;
   const ShadowNodeType type_;
-  // Was connected once: from then on there are widgets for it, which have to follow its edits.
   bool inflated_ = false;
+  bool inflated_in_text_ = false;
   uint32_t flags_ = 0;
   const uint32_t view_tag_;
   uint32_t style_scope_ = 0;
@@ -183,6 +282,10 @@ class ShadowNode : public Node {
   base::AtomString id_;
   std::vector<ScopedClass> classes_;
   base::RefPtr<const CSSStyleDeclaration> inline_style_;
+
+  base::RefPtr<WidgetManager> widgets_;
+  std::unique_ptr<NodeGeometry> geometry_;
+  std::unique_ptr<std::array<base::RefPtr<PseudoNode>, 2>> pseudo_nodes_;
 
   Node* parent_node_ = nullptr;
   ShadowNode* next_sibling_ = nullptr;

@@ -19,7 +19,7 @@ void ShadowNode::DidInsertChildren(std::span<ShadowNode* const> children) {
 
 void ShadowNode::ConnectChildren(std::span<ShadowNode* const> children) {
   for (ShadowNode* child : children) {
-    child->context_ = context_;
+    child->AdoptContext(context_);
     child->ConnectToShadowTree();
     child->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
   }

@@ -4,9 +4,24 @@
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/css/css_apply_context.h"
+#include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/style/style_sink.h"
 
 namespace tarnwell {
+
+namespace {
+
+// Stands around the page and has nothing of its own.
+class ContainerShadowNode final : public ShadowNode {
+ public:
+  explicit ContainerShadowNode(ShadowTree& tree) : ShadowNode(tree, ShadowNodeType::kRoot) {}
+
+ private:
+  base::RefPtr<PseudoNode> CreatePseudoNode(css::PseudoElementType) override { return nullptr; }
+};
+
+}  // namespace
 
 ShadowTree::ShadowTree(Host host, StyleSink& sink)
     : context_(std::make_shared<ShadowContext>(this)),
@@ -59,7 +74,7 @@ void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
   page_root_ = std::move(page_root);
   outer_root_ = std::move(outer_root);
 
-  root_container_ = base::MakeRefCounted<ShadowNode>(*this, ShadowNodeType::kRoot);
+  root_container_ = base::MakeRefCounted<ContainerShadowNode>(*this);
   if (pointer_events_none) {
     root_container_->SetInlineStyle(base::String::FromUtf8("pointer-events: none;"));
   }
@@ -97,7 +112,7 @@ void ShadowTree::StartRender(const std::function<void()>& on_started) {
     TARNWELL_LOG(kError) << "root node is not attached";
   }
   MarkNeedsRecalcStyle();
-  RecalcStyle();
+  Update();
   render_started_ = true;
   host_.scheduler->FlushTasks();
   if (on_started) on_started();
@@ -111,14 +126,48 @@ void ShadowTree::SetViewport(Size size, EdgeInsets safe_area) {
   MarkNeedsRecalcStyle();
 }
 
+void ShadowTree::SetAccessibilityEnabled(bool enabled) {
+  accessibility_enabled_ = enabled;
+  MarkNeedsRecalcStyle();
+}
+
 void ShadowTree::MarkNeedsRecalcStyle() {
   if (ShadowNode* top = TopNode()) top->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
 }
 
 bool ShadowTree::OnScheduled() {
   if (!render_started_) return false;
-  RecalcStyle();
+  Update();
   return needs_update_;
+}
+
+void ShadowTree::Update() {
+  RecalcStyle();
+  FinishNodes();
+  sink_.EndUpdate();
+  FireRenderCompletionTasks();
+}
+
+void ShadowTree::AddNodeToFinish(ShadowNode& node) {
+  if (node.HasFlag(ShadowNodeFlags::kAsksForFinish)) return;
+  node.SetFlag(ShadowNodeFlags::kAsksForFinish);
+  nodes_to_finish_.emplace_back(&node);
+  host_.scheduler->ScheduleUpdate();
+}
+
+void ShadowTree::FinishNodes() {
+  for (const base::RefPtr<ShadowNode>& node : std::exchange(nodes_to_finish_, {})) {
+    node->ClearFlag(ShadowNodeFlags::kAsksForFinish);
+    node->FinishUpdate();
+  }
+}
+
+void ShadowTree::FireRenderCompletionTasks() {
+  while (!render_completion_tasks_.empty()) {
+    const base::Closure task = std::move(render_completion_tasks_.front());
+    render_completion_tasks_.pop_front();
+    task();
+  }
 }
 
 void ShadowTree::RecalcStyle() {

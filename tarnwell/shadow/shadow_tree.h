@@ -1,8 +1,11 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <memory>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/base/ref_counted.h"
@@ -48,17 +51,29 @@ class ShadowTree final : public SchedulerClient {
                bool pointer_events_none);
   ShadowNode* page_root() const { return page_root_.get(); }
   ShadowNode* outer_root() const { return outer_root_.get(); }
+  ShadowNode* root_container() const { return root_container_.get(); }
 
   // Shows the page. The size of its view has to be known by then. `on_started`, if there is one, is
   // called after the first style pass; a second call of StartRender does nothing.
   void StartRender(const std::function<void()>& on_started);
 
   void SetViewport(Size size, EdgeInsets safe_area);
+  // Only while a screen reader may listen do elements get widgets for it.
+  void SetAccessibilityEnabled(bool enabled);
+  bool accessibility_enabled() const { return accessibility_enabled_; }
 
   void MarkNeedsRecalcStyle();
-  // The style part of an update cycle.
+  // An update cycle: styles, elements that asked for it, then the widgets.
+  void Update();
+  // Its first part.
   void RecalcStyle();
   bool OnScheduled() override;
+  // Called once, at the end of the next update cycle, or of this one.
+  void AddRenderCompletionTask(base::Closure task) {
+    render_completion_tasks_.push_back(std::move(task));
+  }
+  // For ShadowNode::AskForFinishUpdate.
+  void AddNodeToFinish(ShadowNode& node);
 
   std::shared_ptr<const ShadowContext> context() const { return context_; }
   StyleEngine& style_engine() { return style_engine_; }
@@ -69,6 +84,8 @@ class ShadowTree final : public SchedulerClient {
   ShadowNode* TopNode() const;
   void DisconnectTopNode();
   void PutPageIntoContainer();
+  void FinishNodes();
+  void FireRenderCompletionTasks();
 
   const std::shared_ptr<ShadowContext> context_;
   const Host host_;
@@ -80,7 +97,10 @@ class ShadowTree final : public SchedulerClient {
   base::RefPtr<ShadowNode> root_container_;  // Stands between the two and carries the page.
 
   bool render_started_ = false;
+  bool accessibility_enabled_ = false;
   bool needs_update_ = false;  // Something was marked after the last style pass had begun.
+  std::vector<base::RefPtr<ShadowNode>> nodes_to_finish_;
+  std::deque<base::Closure> render_completion_tasks_;
   Size viewport_size_;
   EdgeInsets safe_area_;
   base::WeakPtrFactory weak_factory_;

@@ -1,5 +1,6 @@
 #include "tarnwell/style/computed_style.h"
 
+#include <algorithm>
 #include <array>
 
 #include "tarnwell/base/logging.h"
@@ -123,6 +124,10 @@ void ComputedStyle::AdjustStyle() {
   if (changed.HasAny(kBorderWidths | kBorderStyles | kBorderRadii) &&
       non_inherited_->overflow == OverflowType::kHidden) {
     changed_.Add(kOverflow);
+  }
+  if (changed.Has(kColor) &&
+      std::ranges::any_of(non_inherited_->box_shadow, &ShadowData::is_current_color)) {
+    changed_.Add(kBoxShadow);
   }
   if (changed.HasAny(kBorderRadii) && declared_.Has(kBackdropFilter)) {
     changed_.Add(kBackdropFilter);

@@ -321,7 +321,8 @@ void StyleEngine::RecalcStyle(css::CSSApplyContext context, const ShadowNode* pa
   sink_.BeginPass();
   StylePass pass(resolver_, rules_, context_, page_root, sink_);
   for (const base::RefPtr<ShadowNode>& node : nodes) {
-    if (node->IsConnected() && node->HasFlag(ShadowNodeFlags::kStyleChangeMask)) {
+    if (node->IsConnected() && node->IsInflated() &&
+        node->HasFlag(ShadowNodeFlags::kStyleChangeMask)) {
       pass.RecalcStyle(*node);
     }
   }

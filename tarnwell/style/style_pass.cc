@@ -45,6 +45,9 @@ void StylePass::RecalcStyle(ShadowNode& start) {
     waiting.pop_back();
     if (node != &start && node->next_sibling()) waiting.emplace_back(node->next_sibling(), change);
 
+    // Those that aren't shown with their parent get a style when they are.
+    if (node != &start && node->HasFlag(ShadowNodeFlags::kDetached) && !node->IsInflated())
+      continue;
     const StyleRecalcChange child_change = RecalcOwnStyle(*node, change);
     if (child_change == StyleRecalcChange::kNoChange) continue;
     node->ClearFlag(ShadowNodeFlags::kChildInheritsExplicitly);
@@ -70,6 +73,9 @@ StyleRecalcChange StylePass::RecalcOwnStyle(ShadowNode& node, StyleRecalcChange 
   PreloadImages(*style, changed);
   if (!changed.IsEmpty() || IsInMotion(old_style.get()) || IsInMotion(style.get())) {
     sink_.StyleChanged(node, old_style.get(), *style, changed);
+  }
+  if (style->notes().pseudo_elements || (old_style && old_style->notes().pseudo_elements)) {
+    sink_.PseudoElementsMayHaveChanged(node);
   }
 
   if (&node == page_root_ && UpdateRootFontSizeIfChanged(*style)) {

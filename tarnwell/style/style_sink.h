@@ -1,8 +1,10 @@
 #pragma once
 
+#include <functional>
 #include <span>
 
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/widgets/widget_maker.h"
 
 namespace tarnwell {
 
@@ -12,7 +14,8 @@ class ShadowNode;
 struct CSSFontFaceRule;
 
 // Hears what happens to the document, at once and in the order of events, on the thread of the
-// scripts. The widgets are built from it.
+// scripts. The widgets are built from it. It must not edit the tree meanwhile: the caller goes on
+// with plain pointers.
 class StyleSink {
  public:
   virtual ~StyleSink() = default;
@@ -26,7 +29,14 @@ class StyleSink {
   virtual void StyleChanged(ShadowNode& /*node*/, const ComputedStyle* /*old_style*/,
                             const ComputedStyle& /*new_style*/, const PropertySet& /*changed*/) {}
 
-  // For each node of a subtree; on the way out its links and its style still stand.
+  // The style of a node that has or had rules for pseudo-elements was looked at again, even if it
+  // has stayed the same.
+  virtual void PseudoElementsMayHaveChanged(ShadowNode& /*node*/) {}
+
+  // At the first connection, before the next one: how the element makes its widgets.
+  virtual void Inflated(ShadowNode& /*node*/, WidgetMaker /*maker*/) {}
+  // For each node of a subtree but for those that are laid out apart from it; on the way out its
+  // links and its style still stand.
   virtual void Connected(ShadowNode& /*node*/) {}
   virtual void Disconnecting(ShadowNode& /*node*/) {}
 
@@ -37,6 +47,15 @@ class StyleSink {
   virtual void Replaced(ShadowNode& /*parent*/, ShadowNode& /*new_child*/,
                         ShadowNode& /*old_child*/) {}
   virtual void Removed(ShadowNode& /*parent*/, ShadowNode& /*old_child*/) {}
+
+  // What elements do with their widgets, on the UI thread: values to show, before what is new gets
+  // mounted, and calls, once all is there.
+  virtual void ChangeWidgets(ShadowNode& /*node*/, std::function<void(WidgetManager&)> /*change*/) {
+  }
+  virtual void CallWidgets(ShadowNode& /*node*/, std::function<void(WidgetManager&)> /*call*/) {}
+
+  // At the end of each update cycle, whether or not there was a pass.
+  virtual void EndUpdate() {}
 
   // All font faces of a scope whose stylesheets were just added.
   virtual void FontFaces(std::span<const base::RefPtr<const CSSFontFaceRule>> /*font_faces*/) {}

@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "css/values/keyword_value.h"
 #include "tarnwell/base/color.h"
 #include "tarnwell/common/font_feature.h"
 #include "tarnwell/common/length.h"
@@ -14,10 +15,11 @@
 // The values of computed styles that are more than a number or a length.
 namespace tarnwell {
 
-// A keyword of the stylesheet engine in one byte. It turns into the engine's enum by itself:
+// A keyword of the stylesheet engine in one byte. It turns into the engine's enum by itself, and
+// into the value that the layout engine takes:
 //
 //   if (style.non_inherited().display == bo::Display::None) ...
-//   BONodeSetDisplay(node, bo::DisplayType(bo::Display(style.non_inherited().display)));
+//   BONodeStyleSetDisplay(node, style.non_inherited().display.value());
 template <typename Enum>
 class KeywordByte {
  public:
@@ -25,6 +27,7 @@ class KeywordByte {
   explicit constexpr KeywordByte(uint8_t byte) : byte_(byte) {}
   constexpr uint8_t byte() const { return byte_; }
   constexpr operator Enum() const { return static_cast<Enum>(byte_); }
+  constexpr BOKeywordValue value() const { return {6u + byte_, {}}; }
   constexpr bool operator==(const KeywordByte&) const = default;
   constexpr bool operator==(Enum keyword) const { return Enum(*this) == keyword; }
 

@@ -29,14 +29,18 @@ class IdleScheduler : public SchedulerDelegate {
 }  // namespace
 
 TestDocument::TestDocument(std::string_view css, FeatureFlags flags)
+    : TestDocument(css, flags, *this, std::make_shared<IdleScheduler>()) {}
+
+TestDocument::TestDocument(std::string_view css, FeatureFlags flags, StyleSink& sink,
+                           std::shared_ptr<SchedulerDelegate> scheduler)
     : tree_(base::MakeRefCounted<ShadowTree>(
           ShadowTree::Host{
               .parser = Parser(),
-              .scheduler = std::make_shared<IdleScheduler>(),
+              .scheduler = std::move(scheduler),
               .feature_flags = flags,
               .supports_dark_mode = true,
               .preload_image = [this](const std::string& url) { preloaded_images.push_back(url); }},
-          *this)) {
+          sink)) {
   ShadowNode& page = Create("page");
   root_ = &Add(page, "document");
   tree_->SetRoot(base::RefPtr(&page), nullptr, false);

@@ -19,6 +19,9 @@ namespace tarnwell {
 class TestDocument : public StyleSink {
  public:
   explicit TestDocument(std::string_view css = "", FeatureFlags flags = {});
+  // With a sink and a scheduler of one's own.
+  TestDocument(std::string_view css, FeatureFlags flags, StyleSink& sink,
+               std::shared_ptr<SchedulerDelegate> scheduler);
 
   ShadowTree& tree() { return *tree_; }
   StyleEngine& engine() { return tree_->style_engine(); }
@@ -38,7 +41,7 @@ class TestDocument : public StyleSink {
   // In the order of the document; null behind the last one.
   static ShadowNode* NextInOrder(const ShadowNode& node);
 
-  // An update cycle.
+  // The styles of an update cycle.
   void Update();
 
   void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,

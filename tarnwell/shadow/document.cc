@@ -1,0 +1,112 @@
+#include "tarnwell/shadow/document.h"
+
+#include <utility>
+
+#include "tarnwell/renderer/router.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/shadow/scheduler.h"
+#include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/shadow/widget_sink.h"
+
+namespace tarnwell {
+
+struct Document::Link {
+  Document* document;
+  base::RefPtr<base::TaskRunner> scripts;
+
+  // On the thread of the scripts, unless the document has gone.
+  static void Post(const std::shared_ptr<Link>& link, std::function<void(Document&)> task) {
+    base::TaskRunner::RunNowOrPostTask(link->scripts,
+                                       [weak = std::weak_ptr(link), task = std::move(task)] {
+                                         if (const auto link = weak.lock(); link && link->document)
+                                           task(*link->document);
+                                       });
+  }
+};
+
+namespace {
+
+Scheduler::RunUITasks RunIn(const WindowRef& window) {
+  return [window](Scheduler::UITasks tasks) {
+    window.RunInIsolate([tasks = std::make_shared<Scheduler::UITasks>(std::move(tasks))](Window&) {
+      for (const base::Closure& task : std::exchange(*tasks, {})) task();
+    });
+  };
+}
+
+std::shared_ptr<const WidgetContext> ContextIn(const WindowRef& window,
+                                               const TaskRunners& task_runners) {
+  return std::shared_ptr<const WidgetContext>(
+      new WidgetContext{window.data->slots, window, task_runners});
+}
+
+}  // namespace
+
+Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
+    : window_(std::move(window)),
+      link_(std::make_shared<Link>(this, runtime.task_runners().js)),
+      scheduler_(std::make_shared<Scheduler>(runtime.task_runners().js, runtime.task_runners().ui,
+                                             RunIn(window_))),
+      sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime.task_runners()),
+                                         flags)),
+      tree_(base::MakeRefCounted<ShadowTree>(
+          ShadowTree::Host{.parser = runtime.css_parser(),
+                           .scheduler = scheduler_,
+                           .feature_flags = flags,
+                           .color_scheme = runtime.color_scheme(),
+                           .supports_dark_mode = runtime.enable_dark_mode()},
+          *sink_)) {
+  const Metrics metrics = window_.data->metrics();
+  SetViewport(metrics.viewport, metrics.safe_area);
+  tree_->SetAccessibilityEnabled(runtime.accessibility_enabled());
+
+  subscriptions_.push_back(
+      window_.data->SubscribeViewportEvent([link = link_](Size size, EdgeInsets safe_area) {
+        Link::Post(link, [size, safe_area](Document& self) { self.SetViewport(size, safe_area); });
+      }));
+  subscriptions_.push_back(runtime.OnBrightnessChanged(
+      [this](ColorScheme scheme) { tree_->style_engine().SetColorScheme(scheme); }));
+  subscriptions_.push_back(runtime.OnAccessibilityChanged(
+      [this](bool enabled) { tree_->SetAccessibilityEnabled(enabled); }));
+}
+
+Document::~Document() { link_->document = nullptr; }
+
+void Document::SetViewport(Size size, EdgeInsets safe_area) { tree_->SetViewport(size, safe_area); }
+
+void Document::StartRender(base::Closure on_started) {
+  if (std::exchange(render_started_, true)) return;
+  window_.data->WhenShown([link = link_, on_started = std::move(on_started)] {
+    Link::Post(link, [on_started](Document& self) {
+      const Metrics metrics = self.window_.data->metrics();
+      self.SetViewport(metrics.viewport, metrics.safe_area);
+      self.tree_->StartRender(on_started);
+    });
+  });
+}
+
+Document::RootWidgets Document::root_widgets() const {
+  const auto chain_of = [](ShadowNode* node) {
+    return node ? base::RefPtr(&node->widgets()) : nullptr;
+  };
+  return {chain_of(tree_->outer_root()), chain_of(tree_->root_container())};
+}
+
+void Document::FillPage(PushedPage& page) const {
+  const auto object_of = [](const base::RefPtr<WidgetManager>& chain) {
+    return [chain]() -> ObjectOrNull {
+      const Widget* head = chain ? chain->head() : nullptr;
+      return head ? head->object() : Dart_Null_DL();
+    };
+  };
+  const RootWidgets roots = root_widgets();
+  page.page = object_of(roots.page);
+  page.host = object_of(roots.host);
+  page.take_down = [roots] {
+    for (const auto& chain : {roots.host, roots.page}) {
+      if (chain && chain->head()) chain->head()->UnmountSubtree();
+    }
+  };
+}
+
+}  // namespace tarnwell

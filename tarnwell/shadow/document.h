@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "tarnwell/base/callback_list.h"
+#include "tarnwell/base/closure.h"
+#include "tarnwell/base/ref_counted.h"
+#include "tarnwell/renderer/window.h"
+#include "tarnwell/shadow/shadow_tree.h"
+#include "tarnwell/style/feature_flags.h"
+#include "tarnwell/widgets/widget_manager.h"
+
+namespace tarnwell {
+
+class Runtime;
+class Scheduler;
+class WidgetSink;
+struct PushedPage;
+
+// A page, or a bar, with all that keeps it up to date: its tree, its styles, its widgets in the
+// window. The contexts of the scripts hold one.
+//
+//   Document document(runtime, runtime.GetOrCreateWindow(1), flags);
+//   document.tree().SetRoot(page, nullptr, false);
+//   document.StartRender([&] { document.FillPage(pushed_page); ... });
+//
+// Everything happens on the thread of the scripts.
+class Document {
+ public:
+  Document(Runtime& runtime, WindowRef window, FeatureFlags flags);
+  ~Document();
+  Document(const Document&) = delete;
+  Document& operator=(const Document&) = delete;
+
+  ShadowTree& tree() const { return *tree_; }
+
+  // Now, or as soon as the window is ready and has a size; never blocks. `on_started` is called
+  // after the first update, on this thread, and not at all if the document goes first. A second
+  // call does nothing.
+  void StartRender(base::Closure on_started);
+
+  struct RootWidgets {
+    base::RefPtr<WidgetManager> host;  // Of the outer root; null if there is none.
+    base::RefPtr<WidgetManager> page;  // Of the container around the page.
+  };
+  RootWidgets root_widgets() const;
+
+  // Its functions `page`, `host` and `take_down`.
+  void FillPage(PushedPage& page) const;
+
+ private:
+  struct Link;  // Lets other threads find the way back as long as the document lives.
+
+  void SetViewport(Size size, EdgeInsets safe_area);
+
+  const WindowRef window_;
+  const std::shared_ptr<Link> link_;
+  const std::shared_ptr<Scheduler> scheduler_;
+  const std::unique_ptr<WidgetSink> sink_;
+  const base::RefPtr<ShadowTree> tree_;
+  bool render_started_ = false;
+  std::vector<base::Subscription> subscriptions_;
+};
+
+}  // namespace tarnwell

@@ -1,0 +1,16 @@
+#include "tarnwell/shadow/node_geometry.h"
+
+#include <utility>
+
+namespace tarnwell {
+
+uint32_t NodeGeometry::Add(Callback callback) {
+  callbacks_.emplace(++last_request_, std::move(callback));
+  return last_request_;
+}
+
+void NodeGeometry::DidAnswer(uint32_t request, Answer answer) {
+  if (auto callback = callbacks_.extract(request)) callback.mapped()(answer);
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,15 @@
+#include "tarnwell/shadow/pseudo_node.h"
+
+#include <utility>
+
+namespace tarnwell {
+
+PseudoNode::PseudoNode(ShadowTree& tree, css::PseudoElementType pseudo_element)
+    : ShadowNode(tree, ShadowNodeType::kPseudo,
+                 base::AtomString::FromUtf8(
+                     pseudo_element == css::PseudoElementType::kBefore ? "::before" : "::after")),
+      pseudo_element_(pseudo_element) {}
+
+void PseudoNode::SetContent(std::string content) { content_ = std::move(content); }
+
+}  // namespace tarnwell

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+#include <memory>
+#include <span>
+
+#include "tarnwell/base/ref_counted.h"
+#include "tarnwell/style/feature_flags.h"
+#include "tarnwell/style/style_sink.h"
+
+namespace tarnwell {
+
+class SchedulerDelegate;
+class WidgetBatch;
+class WidgetManager;
+struct WidgetContext;
+struct WidgetOperation;
+
+// Makes widgets of what happens to the document: collects it in one batch for each update, and
+// hands that over to the UI thread. Only values and chains leave, never a node.
+class WidgetSink : public StyleSink {
+ public:
+  WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
+             std::shared_ptr<const WidgetContext> context, FeatureFlags feature_flags);
+  ~WidgetSink() override;
+
+  void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
+                    const ComputedStyle& new_style, const PropertySet& changed) override;
+  void Inflated(ShadowNode& node, WidgetMaker maker) override;
+  void Connected(ShadowNode& node) override;
+  void Disconnecting(ShadowNode& node) override;
+  void Inserted(ShadowNode& parent, std::span<ShadowNode* const> children,
+                ShadowNode* next) override;
+  void Replaced(ShadowNode& parent, ShadowNode& new_child, ShadowNode& old_child) override;
+  void Removed(ShadowNode& parent, ShadowNode& old_child) override;
+  void ChangeWidgets(ShadowNode& node, std::function<void(WidgetManager&)> change) override;
+  void CallWidgets(ShadowNode& node, std::function<void(WidgetManager&)> call) override;
+  void EndUpdate() override;
+
+ private:
+  WidgetBatch& batch();
+  WidgetOperation& AddOperation(WidgetOperation operation,
+                                std::initializer_list<ShadowNode*> children = {});
+  void FlushWidgetOperations();
+
+  const std::shared_ptr<SchedulerDelegate> scheduler_;
+  const std::shared_ptr<const WidgetContext> context_;
+  const FeatureFlags feature_flags_;
+  std::unique_ptr<WidgetBatch> batch_;
+};
+
+}  // namespace tarnwell

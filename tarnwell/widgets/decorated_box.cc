@@ -1,0 +1,204 @@
+#include "tarnwell/widgets/decorated_box.h"
+
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/renderer/dart_api_dl.h"
+#include "tarnwell/style/computed_style.h"
+#include "tarnwell/widgets/style_widgets.h"
+
+namespace tarnwell {
+
+namespace {
+
+// One of the two layers of a background or a mask.
+struct Layer {
+  const BackgroundImageDatum* image = nullptr;  // Null: there is none.
+  ImageRepeat repeat{};
+  const BackgroundSize* size = nullptr;
+  const EdgeOffset* x = nullptr;
+  const EdgeOffset* y = nullptr;
+};
+
+bool IsUrl(const BackgroundImageDatum& image) { return std::holds_alternative<std::string>(image); }
+bool IsGradient(const BackgroundImageDatum& image) {
+  return !IsUrl(image) && !std::holds_alternative<std::monostate>(image);
+}
+
+// The last one with an image of this kind.
+Layer FindLayer(const ComputedStyle::BackgroundData& data,
+                bool (*is_wanted)(const BackgroundImageDatum&)) {
+  if (is_wanted(data.image.second)) {
+    return {&data.image.second, data.repeat.second, &data.size.second, &data.position_x.second,
+            &data.position_y.second};
+  }
+  if (is_wanted(data.image.first)) {
+    return {&data.image.first, data.repeat.first, &data.size.first, &data.position_x.first,
+            &data.position_y.first};
+  }
+  return {};
+}
+
+Amount SizeAmount(const Length& length) {
+  return length.kind() == Length::Kind::Auto ? Amount{-1} : AmountOf(length);
+}
+
+void SetPosition(const EdgeOffset& position, double& fraction, double& offset) {
+  if (position.offset.kind() == Length::Kind::Percent) {
+    fraction = position.offset.GetValue();
+  } else {
+    offset = position.offset.GetValue();
+  }
+}
+
+ImageLayer ImageLayerOf(const Layer& layer) {
+  ImageLayer result;
+  if (!layer.image) return result;
+  if (const auto* url = std::get_if<std::string>(layer.image)) result.source = *url;
+  result.repeat_mode = static_cast<uint8_t>(layer.repeat);
+  if (const auto* size = std::get_if<OffsetLength>(layer.size)) {
+    result.width = SizeAmount(size->x);
+    result.height = SizeAmount(size->y);
+  } else {
+    result.size_mode = static_cast<uint8_t>(std::get<BoxFit>(*layer.size));
+  }
+  result.horizontal_edge = layer.x->edge == CSSValueID::kLeft ? 1 : 3;
+  result.vertical_edge = layer.y->edge == CSSValueID::kTop ? 2 : 4;
+  SetPosition(*layer.x, result.horizontal_fraction, result.horizontal_offset);
+  SetPosition(*layer.y, result.vertical_fraction, result.vertical_offset);
+  return result;
+}
+
+Border BorderOf(const ComputedStyle& style) {
+  const auto line = [](const BorderSide& side, const Length& used_width) {
+    return BorderLine{side.color, used_width.GetValue(), static_cast<uint8_t>(side.style)};
+  };
+  const BorderData& border = style.surround().border;
+  return {line(border.left, style.GetBorderLeftWidth()),
+          line(border.top, style.GetBorderTopWidth()),
+          line(border.right, style.GetBorderRightWidth()),
+          line(border.bottom, style.GetBorderBottomWidth())};
+}
+
+// 1 unless the first image is one that has to be loaded.
+uint8_t LayerModeOf(const ComputedStyle& style) { return !IsUrl(style.background().image.first); }
+
+bool HasMaskImage(const ComputedStyle& style) {
+  return FindLayer(style.mask(), &IsUrl).image != nullptr;
+}
+
+// A stop for each colour, or none at all.
+template <typename Stops, typename Colors>
+bool HasAllStops(const Stops& stops, const Colors& colors) {
+  return stops.size() == colors.size();
+}
+
+}  // namespace
+
+Dart_Handle DecoratedBox::Mount() {
+  const ComputedStyle& style = this->style();
+  const BoxDecoration decoration{.background = style.background().color,
+                                 .layer_mode = LayerModeOf(style),
+                                 .has_mask_image = HasMaskImage(style),
+                                 .border = BorderOf(style),
+                                 .radii = RadiiOf(style),
+                                 .image = ImageLayerOf(FindLayer(style.background(), &IsUrl))};
+  has_gradient_ = FindLayer(style.background(), &IsGradient).image;
+  return context().slots.Call<Slot::kMountDecoratedBox>(this, decoration, CreateGradient(),
+                                                        CreateBoxShadows(), DecoratedBoxHandlers{},
+                                                        FirstChildObject());
+}
+
+void DecoratedBox::SendBorder() const {
+  if (IsMounted()) context().slots.Call<Slot::kUpdateBorder>(object(), BorderOf(style()));
+}
+
+void DecoratedBox::SendRadius(Corner corner) const {
+  if (!IsMounted()) return;
+  const CornerRadii radii = RadiiOf(style());
+  const RadiusPair& radius = corner == Corner::kTopLeft      ? radii.top_left
+                             : corner == Corner::kTopRight   ? radii.top_right
+                             : corner == Corner::kBottomLeft ? radii.bottom_left
+                                                             : radii.bottom_right;
+  context().slots.Call<Slot::kUpdateBorderRadius>(object(), corner, radius.x, radius.y);
+}
+
+void DecoratedBox::SendBoxShadow() const {
+  if (IsMounted()) context().slots.Call<Slot::kUpdateBoxShadows>(object(), CreateBoxShadows());
+}
+
+void DecoratedBox::SendBackgroundColor() const {
+  if (!IsMounted()) return;
+  context().slots.Call<Slot::kUpdateBackgroundColor>(object(), style().background().color);
+}
+
+void DecoratedBox::SendBackgroundImage() {
+  if (!IsMounted()) return;
+  const bool had_gradient = has_gradient_;
+  has_gradient_ = FindLayer(style().background(), &IsGradient).image;
+  if (has_gradient_) {
+    context().slots.Call<Slot::kUpdateBackgroundGradient>(object(), CreateGradient());
+  } else if (had_gradient) {
+    context().slots.Call<Slot::kClearBackgroundGradient>(object());
+  }
+  context().slots.Call<Slot::kUpdateBackgroundImageLayerMode>(object(), LayerModeOf(style()));
+}
+
+void DecoratedBox::SendMaskImage() const {
+  if (!IsMounted()) return;
+  const BackgroundImageDatum* gradient = FindLayer(style().mask(), &IsGradient).image;
+  if (gradient && std::holds_alternative<LinearGradient>(*gradient)) {
+    TARNWELL_LOG(kError) << "Not implemented in: "
+                         << "void tarnwell::DecoratedBox::ApplyMaskLinearGradient()";
+  } else if (gradient && std::holds_alternative<RadialGradient>(*gradient)) {
+    TARNWELL_LOG(kError) << "Not implemented in: "
+                         << "void tarnwell::DecoratedBox::ApplyMaskRadialGradient()";
+  }
+  context().slots.Call<Slot::kUpdateMaskImage>(object(), HasMaskImage(style()));
+}
+
+// The framework paints the last one of its list on top, styles the first one.
+ListOrNull DecoratedBox::CreateBoxShadows() const {
+  const std::vector<ShadowData>& shadows = style().non_inherited().box_shadow;
+  if (shadows.empty()) return Dart_Null_DL();
+  const List list = Dart_NewList_DL(static_cast<intptr_t>(shadows.size()));
+  intptr_t index = static_cast<intptr_t>(shadows.size());
+  for (const ShadowData& shadow : shadows) {
+    const Object object = context().slots.Call<Slot::kCreateBoxShadow>(
+        shadow.is_current_color ? style().inherited().color : shadow.color, shadow.inset,
+        shadow.offset.x.GetValue(), shadow.offset.y.GetValue(), shadow.blur.GetValue(),
+        shadow.spread.GetValue());
+    Dart_ListSetAt_DL(list, --index, object);
+  }
+  return list;
+}
+
+ObjectOrNull DecoratedBox::CreateGradient() const {
+  const Layer layer = FindLayer(style().background(), &IsGradient);
+  if (!layer.image) return Dart_Null_DL();
+
+  const FfiTable& slots = context().slots;
+  if (const auto* linear = std::get_if<LinearGradient>(layer.image)) {
+    std::vector<Amount> stops;
+    if (HasAllStops(linear->stops, linear->colors)) {
+      for (const Length& stop : linear->stops) stops.push_back(AmountOf(stop));
+    }
+    return slots.Call<Slot::kCreateLinearGradient>(linear->colors, stops, ImageLayerOf(layer),
+                                                   linear->angle);
+  }
+  if (const auto* radial = std::get_if<RadialGradient>(layer.image)) {
+    const bool has_stops = HasAllStops(radial->stops, radial->colors);
+    return slots.Call<Slot::kCreateRadialGradient>(
+        radial->colors, has_stops ? Floats(radial->stops) : Floats(), AmountOf(radial->center.x),
+        AmountOf(radial->center.y), static_cast<uint8_t>(radial->size), radial->radius);
+  }
+  const auto& conic = std::get<ConicGradient>(*layer.image);
+  const bool has_stops = HasAllStops(conic.stops, conic.colors);
+  return slots.Call<Slot::kCreateConicGradient>(
+      conic.colors, has_stops ? Floats(conic.stops) : Floats(), AmountOf(conic.center.x),
+      AmountOf(conic.center.y), conic.angle);
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,121 @@
+#include "tarnwell/widgets/lazy_container.h"
+
+#include <utility>
+
+#include "tarnwell/renderer/dart_api_dl.h"
+
+namespace tarnwell {
+
+namespace {
+
+constexpr int kMountedInOneIdleCall = 30;
+
+}  // namespace
+
+// --- The framework's list ---
+
+List LazyMountableContainerWidget::LazyChildrenList() {
+  std::vector<Dart_GenericHandle> children;
+  for (const Widget* child = first_child(); child; child = child->next_sibling()) {
+    children.push_back({child->IsMounted() ? kDartGenericPersistent : kDartGenericNull,
+                        child->persistent_handle()});
+  }
+  const List list = Dart_NewGrowableListOfGenericHandles_DL(children.data(),
+                                                            static_cast<intptr_t>(children.size()));
+  children_list_ = Dart_NewPersistentHandle_DL(list);
+  return list;
+}
+
+void LazyMountableContainerWidget::FinalizeHandle() {
+  if (children_list_) Dart_DeletePersistentHandle_DL(std::exchange(children_list_, nullptr));
+}
+
+void LazyMountableContainerWidget::DidHandOverChildren() {
+  new_children = 0;
+  for (Widget* child = first_child(); child; child = child->next_sibling()) {
+    child->told_in = child->IsMounted() ? this : nullptr;
+  }
+  ScheduleListViewIdleMount();
+}
+
+void LazyMountableContainerWidget::TellRemoved(Widget& child) { child.told_in = nullptr; }
+
+// One walk brings the list into the order of the children.
+void LazyMountableContainerWidget::TellChildren() {
+  intptr_t length = 0;
+  Dart_GrowableListGetLength_DL(children_list_, &length);
+  intptr_t index = 0;
+  for (Widget* child = first_child(); child; child = child->next_sibling(), ++index) {
+    const bool is_mounted = child->IsMounted();
+    const void* element = is_mounted ? static_cast<const void*>(child->persistent_handle())
+                                     : static_cast<const void*>(Dart_Null_DL());
+    if (index < length) {
+      Dart_GrowableListSetAt_DL(children_list_, index, element, is_mounted);
+    } else {
+      Dart_GrowableListInsert_DL(children_list_, index, element, is_mounted);
+    }
+  }
+  while (length > index) Dart_GrowableListRemoveAt_DL(children_list_, --length);
+  ForceUpdateLazyMountContainer();
+  DidHandOverChildren();
+}
+
+// --- Mounting ---
+
+ObjectOrNull LazyMountableContainerWidget::MountChildAt(int32_t index) {
+  Widget* child = index < 0 ? nullptr : first_child();
+  for (int32_t steps = index; child && steps > 0; --steps) child = child->next_sibling();
+  return child && IsMounted() ? MountChild(*child, index) : Dart_Null_DL();
+}
+
+ObjectOrNull LazyMountableContainerWidget::MountChild(Widget& child, int32_t index) {
+  child.MountSubtree();
+  if (!child.IsMounted()) return Dart_Null_DL();
+  child.told_in = this;
+  Dart_GrowableListSetAt_DL(children_list_, index, child.persistent_handle(), true);
+  return child.object();
+}
+
+void LazyMountableContainerWidget::RunWhenAllAreMounted(base::Closure callback) {
+  waiting_callbacks_.push_back(std::move(callback));
+  if (IsMounted()) ScheduleListViewIdleMount();
+}
+
+void LazyMountableContainerWidget::ScheduleListViewIdleMount() {
+  next_to_mount_ = 0;
+  if (idle_mount_scheduled_) return;
+  const std::shared_ptr<Window> window = context().window.window.lock();
+  if (!window) return;
+  idle_mount_scheduled_ = true;
+  window->animator().ScheduleIdleCallback(
+      [weak = weak_factory_.GetWeakPtr(this)](base::TimePoint deadline) {
+        const auto self = weak.Lock();
+        return self && self->MountInIdleTime(deadline);
+      });
+}
+
+// Whether to be called again.
+bool LazyMountableContainerWidget::MountInIdleTime(base::TimePoint deadline) {
+  bool has_more = false;
+  context().window.RunInIsolate([&](Window&) {
+    if (!IsMounted()) return;  // The next mount begins anew.
+    int mounted = 0;
+    int32_t index = 0;
+    for (Widget* child = first_child(); child; child = child->next_sibling(), ++index) {
+      if (index < next_to_mount_ || child->IsMounted()) continue;
+      if (mounted == kMountedInOneIdleCall || (mounted > 0 && base::TimePoint::Now() >= deadline)) {
+        has_more = true;
+        return;
+      }
+      // Whoever can't be mounted has had its turn.
+      next_to_mount_ = index + 1;
+      MountChild(*child, index);
+      ++mounted;
+    }
+    for (const base::Closure& callback : std::exchange(waiting_callbacks_, {})) callback();
+  });
+  if (!has_more) idle_mount_scheduled_ = false;
+  return has_more;
+}
+
+}  // namespace tarnwell

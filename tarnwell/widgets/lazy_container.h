@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <vector>
+
+#include "tarnwell/base/closure.h"
+#include "tarnwell/base/time_point.h"
+#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/widgets/widget.h"
+
+namespace tarnwell {
+
+// A container whose children may be too many to mount at once. The framework has a growable list
+// with an entry for each, null until that one is mounted: in the window's idle time, or when the
+// framework asks for it.
+//
+//   Dart_Handle ListView::Mount() {
+//     return context().slots.Call<Slot::kMountListView>(this, ..., LazyChildrenList());
+//   }
+//   void ListView::ForceUpdateLazyMountContainer() {
+//     context().slots.Call<Slot::kListViewRefreshLazyChildren>(object());
+//   }
+class LazyMountableContainerWidget : public Widget {
+ public:
+  bool MountsChildrenLater() const override { return true; }
+  void DidHandOverChildren() override;
+  void TellChildren() override;
+  void TellRemoved(Widget& child) override;
+  void FinalizeHandle() override;
+
+  // The child's render object, mounted by now; null if there is none.
+  ObjectOrNull MountChildAt(int32_t index);
+  // As soon as all children are mounted: the next time when that is so.
+  void RunWhenAllAreMounted(base::Closure callback);
+
+ protected:
+  using Widget::Widget;
+
+  // For its mount, once.
+  List LazyChildrenList();
+  // Has the framework look at the list again.
+  virtual void ForceUpdateLazyMountContainer() = 0;
+
+ private:
+  ObjectOrNull MountChild(Widget& child, int32_t index);
+  void ScheduleListViewIdleMount();
+  bool MountInIdleTime(base::TimePoint deadline);
+
+  Dart_PersistentHandle children_list_ = nullptr;
+  bool idle_mount_scheduled_ = false;
+  int32_t next_to_mount_ = 0;
+  std::deque<base::Closure> waiting_callbacks_;
+  base::WeakPtrFactory weak_factory_;
+};
+
+}  // namespace tarnwell

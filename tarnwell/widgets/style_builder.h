@@ -1,0 +1,16 @@
+#pragma once
+
+namespace tarnwell {
+
+class ComputedStyle;
+class PropertySet;
+class WidgetManager;
+
+// Brings a node's style to its widgets; see style_rows.inc for who shows what. UI thread, in the
+// window's isolate.
+struct StyleBuilder {
+  // What worklets wrote stays above the style, except what is in `changed`.
+  static void Apply(WidgetManager& chain, const ComputedStyle& style, const PropertySet& changed);
+};
+
+}  // namespace tarnwell

@@ -1,0 +1,118 @@
+#include "tarnwell/widgets/style_widgets.h"
+
+#include <algorithm>
+
+#include "tarnwell/style/computed_style.h"
+#include "tarnwell/widgets/yg_connector.h"
+
+namespace tarnwell {
+
+Amount AmountOf(const Length& length) {
+  return {length.GetValue(), length.kind() == Length::Kind::Percent};
+}
+
+CornerRadii RadiiOf(const ComputedStyle& style) {
+  const auto pair = [](const OffsetLength& radius) {
+    return RadiusPair{AmountOf(radius.x), AmountOf(radius.y)};
+  };
+  const BorderData& border = style.surround().border;
+  return {pair(border.top_left_radius), pair(border.top_right_radius),
+          pair(border.bottom_left_radius), pair(border.bottom_right_radius)};
+}
+
+// --- Opacity ---
+
+namespace {
+double OpacityOf(const ComputedStyle& style) {
+  return std::clamp(style.non_inherited().opacity, 0.f, 1.f);
+}
+}  // namespace
+
+Dart_Handle Opacity::Mount() {
+  return context().slots.Call<Slot::kMountOpacity>(FirstChildObject(), OpacityOf(style()));
+}
+
+void Opacity::SendOpacity() const {
+  if (IsMounted()) context().slots.Call<Slot::kUpdateOpacity>(object(), OpacityOf(style()));
+}
+
+// --- Filters: the framework takes the first function of a list ---
+
+namespace {
+
+struct Filter {
+  uint8_t type = 10;  // None.
+  double amount = 0;
+};
+
+Filter FilterOf(const FilterOperations& filter) {
+  if (filter.operations.empty()) return {};
+  const FilterOperation& first = *filter.operations.front();
+  const auto type = static_cast<uint8_t>(first.GetType());
+  if (first.GetType() == FilterOperation::OperationType::Blur) {
+    return {type, static_cast<const BlurFilterOperation&>(first).std_deviation().GetValue()};
+  }
+  return {type, static_cast<const AmountFilterOperation&>(first).amount()};
+}
+
+}  // namespace
+
+Dart_Handle FilterWidget::Mount() {
+  const Filter filter = FilterOf(style().non_inherited().filter);
+  return context().slots.Call<Slot::kMountFilter>(filter.type, FirstChildObject(), filter.amount);
+}
+
+void FilterWidget::SendFilter() const {
+  if (!IsMounted()) return;
+  const Filter filter = FilterOf(style().non_inherited().filter);
+  context().slots.Call<Slot::kUpdateFilter>(object(), filter.type, filter.amount);
+}
+
+Dart_Handle BackdropFilter::Mount() {
+  const Filter filter = FilterOf(style().non_inherited().backdrop_filter);
+  return context().slots.Call<Slot::kMountBackdropFilter>(filter.type, filter.amount,
+                                                          RadiiOf(style()), FirstChildObject());
+}
+
+void BackdropFilter::SendFilter() const {
+  if (!IsMounted()) return;
+  const Filter filter = FilterOf(style().non_inherited().backdrop_filter);
+  context().slots.Call<Slot::kUpdateBackdropFilterRadius>(object(), RadiiOf(style()));
+  context().slots.Call<Slot::kUpdateBackdropFilter>(object(), filter.type, filter.amount);
+}
+
+// --- Clip ---
+
+namespace {
+EdgeInsets BorderWidthsOf(const ComputedStyle& style) {
+  return {style.GetBorderLeftWidth().GetValue(), style.GetBorderTopWidth().GetValue(),
+          style.GetBorderRightWidth().GetValue(), style.GetBorderBottomWidth().GetValue()};
+}
+}  // namespace
+
+bool ClipRRect::IsDisabled() const {
+  return style().non_inherited().overflow == OverflowType::kVisible;
+}
+
+Dart_Handle ClipRRect::Mount() {
+  return context().slots.Call<Slot::kMountClipRRect>(IsDisabled(), RadiiOf(style()),
+                                                     BorderWidthsOf(style()), FirstChildObject());
+}
+
+void ClipRRect::OnMounted() {
+  if (const YGConnector* connector = chain()->connector(); connector && connector->IsMounted()) {
+    context().slots.Call<Slot::kSetConnectorClip>(connector->object(), object());
+  }
+}
+
+void ClipRRect::SendClip() const {
+  if (!IsMounted()) return;
+  if (IsDisabled()) {
+    context().slots.Call<Slot::kDisableClipRRect>(object());
+  } else {
+    context().slots.Call<Slot::kUpdateClipRRectRadius>(object(), RadiiOf(style()));
+    context().slots.Call<Slot::kUpdateClipRRectBorderWidth>(object(), BorderWidthsOf(style()));
+  }
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,162 @@
+#include "tarnwell/widgets/tests/widget_document.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <map>
+#include <regex>
+#include <utility>
+
+#include "engine/vm/include/program_image.h"
+#include "tarnwell/base/message_loop.h"
+#include "tarnwell/renderer/dart_api_dl.h"
+#include "tarnwell/renderer/exports.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+namespace {
+
+class Scope {
+ public:
+  Scope() { Dart_EnterScope(); }
+  ~Scope() { Dart_ExitScope(); }
+};
+
+void EnterIsolate() {
+  static const vm::ProgramImage& image = [&]() -> const vm::ProgramImage& {
+    if (const char* flag = std::getenv("VM_TEST_FLAGS")) {
+      EXPECT_EQ(nullptr, Dart_SetVMFlags(1, &flag));
+    }
+    EXPECT_EQ(nullptr, Dart_Initialize(nullptr));
+    EXPECT_EQ(0, InitDartAPIDLTarnwell(Dart_GetApiData()));
+    return *new vm::ProgramImage;
+  }();
+  char* error = nullptr;
+  EXPECT_TRUE(Dart_CreateIsolateGroup("test", &image, nullptr, nullptr, &error)) << error;
+}
+
+}  // namespace
+
+// UI tasks wait for the end of the cycle and run here.
+class WidgetWorld::DirectScheduler : public SchedulerDelegate {
+ public:
+  void ScheduleUpdate() override {}
+  void PostUITask(base::Closure task) override { tasks_.push_back(std::move(task)); }
+  void SetSchedulerClient(base::WeakPtr<SchedulerClient>) override {}
+  void FlushTasks() override {
+    const Scope scope;
+    for (const base::Closure& task : std::exchange(tasks_, {})) task();
+  }
+
+ private:
+  std::vector<base::Closure> tasks_;
+};
+
+WidgetWorld::WidgetWorld() {
+  EnterIsolate();
+  base::MessageLoop::EnsureInitializedForCurrentThread();
+  const auto& runner = base::MessageLoop::GetCurrent().GetRunner();
+  window_data_ = std::make_shared<WindowData>(runner);
+  window_data_->DispatchViewportEventImpl({400, 800}, {});
+  // Nobody looks inside.
+  static int nothing;
+  window_ = std::shared_ptr<Window>(std::make_shared<int>(), reinterpret_cast<Window*>(&nothing));
+  context_ = std::shared_ptr<const WidgetContext>(new WidgetContext{
+      window_data_->slots, WindowRef{window_, window_data_}, TaskRunners{runner, runner, runner}});
+  scheduler_ = std::make_shared<DirectScheduler>();
+  recorder_ = std::make_unique<SlotRecorder>(window_data_->slots);
+}
+
+WidgetWorld::~WidgetWorld() {
+  sink_ = nullptr;
+  {
+    const Scope scope;
+    base::MessageLoop::GetCurrent().loop()->FlushTasks();
+  }
+  Dart_ShutdownIsolate();
+  base::MessageLoop::GetCurrent().loop()->FlushTasks();
+}
+
+WidgetDocument::WidgetDocument(std::string_view css, FeatureFlags flags)
+    : TestDocument(css, flags, *(sink_ = std::make_unique<WidgetSink>(scheduler_, context_, flags)),
+                   scheduler_) {
+  Layout();
+  recorder_->Take();
+}
+
+WidgetDocument::~WidgetDocument() = default;
+
+void WidgetDocument::Update() {
+  tree().Update();
+  scheduler_->FlushTasks();
+  RunTasks();
+}
+
+void WidgetDocument::Layout() {
+  {
+    const Scope scope;
+    for (YogaNode* node : recorder_->LayoutRoots(RootObject())) node->CalculateLayout(400, 800);
+    for (YogaNode* node : recorder_->TakeLayoutFinishedPending()) {
+      const Rect box = node->box();
+      node->FlushLayoutFinishedQueue(box);
+    }
+  }
+  RunTasks();
+}
+
+void WidgetDocument::RunTasks() {
+  const Scope scope;
+  base::MessageLoop::GetCurrent().loop()->FlushTasks();
+}
+
+void WidgetDocument::CollectGarbage() {
+  Dart_CollectGarbage();
+  RunTasks();
+}
+
+int WidgetDocument::RootObject() {
+  return SlotRecorder::NumberOf(tree().root_container()->widgets().head()->object());
+}
+
+std::string WidgetDocument::RenderTree() {
+  const Scope scope;
+  return recorder_->RenderTree(RootObject());
+}
+
+std::vector<std::string> WidgetDocument::CallsOf(const std::function<void()>& edit) {
+  recorder_->Take();
+  edit();
+  Update();
+  std::vector<std::string> calls = recorder_->Take();
+  for (std::string& call : calls) call = WithNames(std::move(call));
+  return calls;
+}
+
+std::string WidgetDocument::WithNames(std::string line) {
+  const Scope scope;
+  std::map<std::string, std::string> names;
+  for (ShadowNode* node = &root(); node; node = NextInOrder(*node)) {
+    if (node->id().IsEmpty() && node != &root()) continue;
+    const std::string id = node == &root() ? "P" : node->id().Utf8();
+    for (int slot = 1; slot <= 14; ++slot) {
+      const Widget* widget = node->widgets().Get(static_cast<WidgetIdentifier>(slot));
+      if (!widget || !widget->IsMounted()) continue;
+      const bool is_node = slot == static_cast<int>(WidgetIdentifier::kLayoutNode);
+      names[std::string("#").append(std::to_string(SlotRecorder::NumberOf(widget->object())))] =
+          is_node ? id : id + "." + widget->Description();
+    }
+  }
+  std::string text;
+  static const std::regex kNumber("#[0-9]+\\b(?![0-9a-f])");
+  auto last = line.cbegin();
+  for (std::sregex_iterator match(line.begin(), line.end(), kNumber), end; match != end; ++match) {
+    text.append(last, line.cbegin() + match->position());
+    const auto name = names.find(match->str());
+    text += name == names.end() ? match->str() : name->second;
+    last = line.cbegin() + match->position() + match->length();
+  }
+  return text.append(last, line.cend());
+}
+
+}  // namespace tarnwell

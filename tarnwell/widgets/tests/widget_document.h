@@ -1,0 +1,65 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "tarnwell/shadow/scheduler.h"
+#include "tarnwell/shadow/widget_sink.h"
+#include "tarnwell/style/tests/test_document.h"
+#include "tarnwell/widgets/tests/slot_recorder.h"
+#include "tarnwell/widgets/widget_manager.h"
+
+namespace tarnwell {
+
+// The UI thread of a test: an isolate of the real machine, a window, a recorded framework. The
+// test's thread is that of the scripts as well.
+class WidgetWorld {
+ protected:
+  WidgetWorld();
+  ~WidgetWorld();
+
+  class DirectScheduler;
+
+  std::shared_ptr<Window> window_;
+  std::shared_ptr<WindowData> window_data_;
+  std::shared_ptr<const WidgetContext> context_;
+  std::shared_ptr<DirectScheduler> scheduler_;
+  std::unique_ptr<SlotRecorder> recorder_;
+  std::unique_ptr<WidgetSink> sink_;
+};
+
+// A page on it, 400 x 800. Nodes are described as for TestDocument.
+//
+//   WidgetDocument page;
+//   page.Build(page.root(), {"view#a", "view#b {width: 10px}"});
+//   page.Update();
+class WidgetDocument : private WidgetWorld, public TestDocument {
+ public:
+  explicit WidgetDocument(std::string_view css = "", FeatureFlags flags = {});
+  ~WidgetDocument();
+
+  SlotRecorder& recorder() { return *recorder_; }
+
+  // An update cycle with all that follows on both threads.
+  void Update();
+  // A frame: lays out what has changed, and answers who waits for that.
+  void Layout();
+
+  // The slot calls of an edit with its update. Render objects of nodes that have an id are named:
+  // "b" is the layout node, "b.Opacity" the widget of this description.
+  std::vector<std::string> CallsOf(const std::function<void()>& edit);
+
+  // Boxes and what is seen of them.
+  std::string RenderTree();
+
+  void RunTasks();
+  void CollectGarbage();
+
+ private:
+  std::string WithNames(std::string line);
+  int RootObject();
+};
+
+}  // namespace tarnwell

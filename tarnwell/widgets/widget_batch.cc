@@ -1,0 +1,169 @@
+#include "tarnwell/widgets/widget_batch.h"
+
+#include "tarnwell/widgets/style_builder.h"
+#include "tarnwell/widgets/yg_connector.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+namespace {
+
+// What stands among the siblings: a fixed node has left something in its place.
+Widget* PlaceOf(const WidgetManager& chain) {
+  const YogaNode* node = chain.layout_node();
+  if (node && node->replacer() && node->replacer()->parent()) return node->replacer();
+  return chain.head();
+}
+
+}  // namespace
+
+void WidgetBatch::Apply(const std::shared_ptr<const WidgetContext>& context,
+                        const ComputedStyle& initial_style) {
+  CreateChains(context, initial_style);
+  ChangeWidgets();
+  ApplyOperations();
+  TellFramework();
+  CallWidgets();
+}
+
+void WidgetBatch::CreateChains(const std::shared_ptr<const WidgetContext>& context,
+                               const ComputedStyle& initial_style) {
+  for (const Creation& creation : creations) {
+    WidgetManager& chain = *creation.chain;
+    chain.Open(context, initial_style, creation.has_layout_node);
+    if (creation.maker) creation.maker(chain);
+    if (creation.has_layout_node && !chain.Get(WidgetIdentifier::kConcreteWidget) &&
+        !chain.connector()) {
+      chain.Set(WidgetIdentifier::kConnector, base::MakeRefCounted<YGConnector>(chain));
+    }
+    chain.InsertConnection();
+  }
+}
+
+void WidgetBatch::ChangeWidgets() {
+  for (const Change& change : changes) change.change(*change.chain);
+  for (const Style& style : styles) {
+    StyleBuilder::Apply(*style.chain, *style.style, style.changed);
+  }
+}
+
+void WidgetBatch::CallWidgets() {
+  for (const Change& call : calls) call.change(*call.chain);
+}
+
+// --- The tree of widgets ---
+
+void WidgetBatch::ApplyOperations() {
+  for (const WidgetOperation& operation : operations) Apply(operation);
+}
+
+std::span<const ChainRef> WidgetBatch::ChildrenOf(const WidgetOperation& operation) const {
+  return std::span(children).subspan(operation.first_child, operation.child_count);
+}
+
+void WidgetBatch::Apply(const WidgetOperation& operation) {
+  using enum WidgetOperation::Kind;
+  Widget* parent = operation.parent->tail();
+  if (!parent) return;
+  switch (operation.kind) {
+    case kConnectWidgetLink:
+      Link(operation);
+      break;
+    case kAppendChild:
+    case kAppendFragment:
+    case kInsertBefore:
+    case kInsertFragmentBefore: {
+      Widget* before = operation.reference ? PlaceOf(*operation.reference) : nullptr;
+      for (const ChainRef& child : ChildrenOf(operation)) {
+        if (child->head()) Insert(*parent, *child->head(), before);
+      }
+      break;
+    }
+    case kReplaceChild: {
+      Widget* old_child = PlaceOf(*operation.reference);
+      for (const ChainRef& child : ChildrenOf(operation)) {
+        if (child->head()) Insert(*parent, *child->head(), old_child);
+      }
+      if (old_child && old_child->parent() == parent) Remove(*old_child);
+      break;
+    }
+    case kRemoveChild:
+      for (const ChainRef& child : ChildrenOf(operation)) {
+        Widget* widget = PlaceOf(*child);
+        if (widget && widget->parent() == parent) Remove(*widget);
+      }
+      break;
+    case kUpdatePositionFixed:
+    case kRecoverPositionFixed:
+      break;
+  }
+}
+
+// A node's children, as a whole: it is new, or was edited while it was away.
+void WidgetBatch::Link(const WidgetOperation& operation) {
+  Widget& parent = *operation.parent->tail();
+  while (Widget* child = parent.last_child()) Remove(*child);
+  for (const ChainRef& child : ChildrenOf(operation)) {
+    if (child->head()) Insert(parent, *child->head(), nullptr);
+  }
+  if (parent.IsMounted()) {
+    parent.was_relinked = true;
+    Touch(parent);
+  }
+  if (operation.is_mounted_by_itself) roots_.push_back(operation.parent->head());
+}
+
+void WidgetBatch::Insert(Widget& parent, Widget& child, Widget* before) {
+  if (&child == before) return;
+  if (child.parent()) Remove(child);
+  parent.InsertBefore(child, before);
+  Touch(parent);
+  Note(child);
+}
+
+void WidgetBatch::Remove(Widget& child) {
+  Touch(*child.parent());
+  child.parent()->RemoveChild(child);
+  Note(child);
+}
+
+void WidgetBatch::Touch(Widget& parent) {
+  if (parent.was_touched) return;
+  parent.was_touched = true;
+  touched_.push_back(&parent);
+}
+
+void WidgetBatch::Note(Widget& child) {
+  if (child.has_moved) return;
+  child.has_moved = true;
+  moved_.push_back(&child);
+}
+
+// --- The framework hears of the end state ---
+
+void WidgetBatch::TellFramework() {
+  // Who has left goes first, so that nobody stands in two places.
+  for (Widget* child : moved_) {
+    child->has_moved = false;
+    if (!child->told_in) continue;
+    if (child->told_in->was_relinked) {
+      child->told_in = nullptr;  // That one tells its whole list.
+    } else {
+      child->told_in->TellRemoved(*child);
+    }
+  }
+  for (Widget* root : roots_) root->MountSubtree();
+  for (Widget* child : moved_) {
+    Widget* parent = child->parent();
+    if (!parent || !parent->IsMounted()) continue;
+    if (!child->IsMounted() && !parent->MountsChildrenLater()) child->MountSubtree();
+    if (child->told_in != parent && parent->Shows(*child)) ++parent->new_children;
+  }
+  for (Widget* parent : touched_) {
+    if (parent->IsMounted()) parent->TellChildren();
+    parent->new_children = 0;
+    parent->was_touched = parent->was_relinked = false;
+  }
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,127 @@
+#include "tarnwell/widgets/widget_manager.h"
+
+#include <algorithm>
+#include <ranges>
+#include <utility>
+#include <vector>
+
+#include "tarnwell/renderer/dart_api_dl.h"
+#include "tarnwell/widgets/yg_connector.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+// --- The end ---
+
+struct WidgetContext::DroppedChains {
+  ~DroppedChains() {
+    for (const WidgetManager* chain : chains) delete chain;
+  }
+  std::vector<const WidgetManager*> chains;
+};
+
+void WidgetManager::Release() const {
+  if (!DropRef()) return;
+  if (!context_) {
+    delete this;
+    return;
+  }
+  const std::shared_ptr<const WidgetContext> context = context_;
+  std::shared_ptr<WidgetContext::DroppedChains> dropped;
+  {
+    std::lock_guard lock(context->mutex);
+    dropped = context->dropped_chains.lock();
+    if (dropped) return dropped->chains.push_back(this);
+    dropped = std::make_shared<WidgetContext::DroppedChains>();
+    dropped->chains.push_back(this);
+    context->dropped_chains = dropped;
+  }
+  // All of one moment in one task. If the thread or the window has gone there is nothing to
+  // unmount, and the chains go with the task.
+  context->task_runners.ui->PostTask([context, dropped = std::move(dropped)] {
+    {
+      std::lock_guard lock(context->mutex);
+      context->dropped_chains.reset();
+    }
+    context->window.RunInIsolate([dropped](Window&) {
+      for (const WidgetManager* chain : dropped->chains) {
+        const_cast<WidgetManager*>(chain)->Unmount();
+      }
+    });
+  });
+}
+
+WidgetManager::~WidgetManager() {
+  for (const base::RefPtr<Widget>& widget : slots_) {
+    if (widget) widget->LeaveChain();
+  }
+}
+
+void WidgetManager::Unmount() {
+  for (const base::RefPtr<Widget>& widget : slots_) {
+    if (widget) widget->Unmount();
+  }
+}
+
+// --- The chain ---
+
+void WidgetManager::Open(std::shared_ptr<const WidgetContext> context,
+                         const ComputedStyle& initial_style, bool has_layout_node) {
+  context_ = std::move(context);
+  shown_style_ = base::RefPtr(&initial_style);
+  if (has_layout_node) {
+    Set(WidgetIdentifier::kLayoutNode, base::MakeRefCounted<YogaNode>(*this));
+  }
+}
+
+void WidgetManager::Set(WidgetIdentifier slot, base::RefPtr<Widget> widget) {
+  slots_[static_cast<size_t>(slot)] = std::move(widget);
+}
+
+void WidgetManager::InsertConnection() {
+  // From the innermost widget outwards: each finds what it wraps mounted already.
+  const bool is_shown = head() && std::ranges::any_of(slots_, [](const auto& widget) {
+                          return widget && widget->IsMounted();
+                        });
+  Widget* inner = nullptr;
+  for (const base::RefPtr<Widget>& slot : slots_ | std::views::reverse) {
+    Widget* widget = slot.get();
+    if (!widget) continue;
+    if (inner && inner->parent() != widget) {
+      if (inner->parent()) inner->parent()->RemoveChild(*inner);
+      widget->InsertBefore(*inner, widget->first_child());
+    }
+    if (is_shown) {
+      if (widget->IsMounted()) {
+        widget->TellChildren();
+      } else {
+        widget->PerformMount();
+      }
+    }
+    inner = widget;
+  }
+}
+
+YogaNode* WidgetManager::layout_node() const {
+  return GetAs<YogaNode>(WidgetIdentifier::kLayoutNode);
+}
+
+YGConnector* WidgetManager::connector() const {
+  return GetAs<YGConnector>(WidgetIdentifier::kConnector);
+}
+
+Widget* WidgetManager::head() const {
+  for (const base::RefPtr<Widget>& widget : slots_) {
+    if (widget) return widget.get();
+  }
+  return nullptr;
+}
+
+Widget* WidgetManager::tail() const {
+  for (const base::RefPtr<Widget>& widget : slots_ | std::views::reverse) {
+    if (widget) return widget.get();
+  }
+  return nullptr;
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,220 @@
+#include <array>
+#include <cmath>
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "tarnwell/renderer/exports.h"
+#include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+// From the boxes of the layout engine to the framework and the scripts.
+namespace tarnwell {
+
+namespace {
+
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
+
+float RoundUp(float points) { return std::ceil(points * 100000) / 100000; }
+
+}  // namespace
+
+// What scripts are to hear of one layout.
+struct YogaNode::Pass {
+  std::vector<std::pair<uint32_t, Rect>> reports;  // By view tag.
+};
+
+void YogaNode::CalculateLayout(float width, float height) {
+  if (!(width == available_width_ && height == available_height_)) MarkDescendantsDirty();
+  available_width_ = width;
+  available_height_ = height;
+  if (!BONodeIsDirty(bo_node_) || context().window.window.expired()) return;
+
+  const Size viewport = context().window.data->metrics().viewport;
+  if (const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr) {
+    BONodeCalculateLayoutWithContainingSize(bo_node_, width, height, viewport.width,
+                                            viewport.height, container->layout_.width,
+                                            container->layout_.height);
+  } else {
+    BONodeCalculateLayout(bo_node_, width, height, viewport.width, viewport.height);
+  }
+
+  Pass pass;
+  ApplyLayout(pass);
+  layout_.vertical_margins =
+      RoundUp(BONodeLayoutGetMarginTop(bo_node_) + BONodeLayoutGetMarginBottom(bo_node_));
+  layout_.horizontal_margins =
+      RoundUp(BONodeLayoutGetMarginLeft(bo_node_) + BONodeLayoutGetMarginRight(bo_node_));
+  if (pass.reports.empty()) return;
+  context().task_runners.js->PostTask([reports = std::move(pass.reports)] {
+    for (const auto& [view_tag, box] : reports) {
+      ShadowNode* node = ShadowNode::FromViewTag(view_tag);
+      if (node && node->geometry().on_layout) node->geometry().on_layout(box);
+    }
+  });
+}
+
+// Reads the boxes that are new, those of children before those of their parents.
+void YogaNode::ApplyLayout(Pass& pass) {
+  struct Visit {
+    YogaNode* node;
+    size_t children_left;
+    bool has_changed_children = false;
+  };
+  const auto visit = [](YogaNode& node) {
+    const bool look_below = BONodeTakeNewLayout(node.bo_node_);
+    return Visit{&node, look_below ? BONodeGetChildCount(node.bo_node_) : 0};
+  };
+  std::vector<Visit> open{visit(*this)};
+  while (true) {
+    Visit& last = open.back();
+    if (last.children_left > 0) {
+      const NodePtr parent = last.node->bo_node_;
+      const size_t index = BONodeGetChildCount(parent) - last.children_left--;
+      YogaNode& child = HostOf(BONodeGetChild(parent, index));
+      if (!child.IsReplacer()) open.push_back(visit(child));
+      continue;
+    }
+    const bool has_changed = last.node->ReadBox(pass, last.has_changed_children);
+    open.pop_back();
+    if (open.empty()) return;
+    open.back().has_changed_children |= has_changed;
+  }
+}
+
+// Whether it, or anything below it, is another one.
+bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
+  const Rect box{BONodeLayoutGetLeft(bo_node_), BONodeLayoutGetTop(bo_node_),
+                 BONodeLayoutGetWidth(bo_node_), BONodeLayoutGetHeight(bo_node_)};
+  const bool has_changed = this->box() != box;
+  layout_.left = RoundUp(box.x);
+  layout_.top = RoundUp(box.y);
+  layout_.width = RoundUp(box.width);
+  layout_.height = RoundUp(box.height);
+  if (measurable_ && measurable_->GetConstraintsType() == 0) {
+    layout_.insets = {
+        BONodeLayoutGetBorderLeft(bo_node_) + BONodeLayoutGetPaddingLeft(bo_node_),
+        BONodeLayoutGetBorderTop(bo_node_) + BONodeLayoutGetPaddingTop(bo_node_),
+        BONodeLayoutGetBorderRight(bo_node_) + BONodeLayoutGetPaddingRight(bo_node_),
+        BONodeLayoutGetBorderBottom(bo_node_) + BONodeLayoutGetPaddingBottom(bo_node_)};
+  }
+
+  if (has_changed) {
+    if (transform_) {
+      if (transform_->operations.BoxSizeDependencies() != 0) UpdateTransform();
+    }
+    if (chain() && OriginDependsOnBox()) SetTransformOrigin();
+    if (reports_layout_) pass.reports.emplace_back(view_tag(), box);
+  }
+  if (!layout_finished_.empty() && IsMounted()) {
+    context().slots.Call<Slot::kLayoutFinishedPending>(object());
+  }
+  layout_.changed = has_changed || has_changed_children;
+  if (has_changed_children && IsMounted()) {
+    context().slots.Call<Slot::kDescendantLayoutChanged>(object());
+  }
+  return has_changed || has_changed_children;
+}
+
+Size YogaNode::CalculateDryLayout(float width) const {
+  if (context().window.window.expired()) return {};
+  const Size viewport = context().window.data->metrics().viewport;
+  const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
+  const BOLayoutSize size =
+      container
+          ? BONodeCalculateDryLayoutWithContainingSize(
+                bo_node_, width, kInfinity, container->layout_.width, container->layout_.height,
+                viewport.width, viewport.height)
+          : BONodeCalculateDryLayout(bo_node_, width, kInfinity, viewport.width, viewport.height);
+  return {size.width, size.height};
+}
+
+// --- Answers ---
+
+void YogaNode::EnqueueLayoutFinished(uint32_t request) {
+  layout_finished_.push_back(request);
+  // A dirty node says so after its next layout.
+  if (IsMounted() && !BONodeIsDirty(bo_node_)) {
+    context().slots.Call<Slot::kLayoutFinishedPending>(object());
+  }
+}
+
+void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
+  if (layout_finished_.empty()) return;
+  Answer(std::exchange(layout_finished_, {}),
+         {.in_window = in_window, .in_parent = box(), .metrics = metrics()});
+}
+
+void YogaNode::AnswerNow(uint32_t request) {
+  NodeGeometry::Answer answer;
+  if (IsMounted()) {
+    const NativeRect rect = context().slots.Call<Slot::kGetBoundingClientRect>(object());
+    answer.in_window = {static_cast<float>(rect.left), static_cast<float>(rect.top),
+                        static_cast<float>(rect.width), static_cast<float>(rect.height)};
+  }
+  Answer({request}, std::move(answer));
+}
+
+void YogaNode::Answer(std::vector<uint32_t> requests, NodeGeometry::Answer answer) const {
+  PostToNode<ShadowNode>(
+      [requests = std::move(requests), answer = std::move(answer)](ShadowNode& node) {
+        for (const uint32_t request : requests) node.geometry().DidAnswer(request, answer);
+      });
+}
+
+LayoutMetrics YogaNode::metrics() const {
+  return {BONodeLayoutGetWidth(bo_node_),        BONodeLayoutGetHeight(bo_node_),
+          BONodeLayoutGetMarginLeft(bo_node_),   BONodeLayoutGetMarginTop(bo_node_),
+          BONodeLayoutGetMarginRight(bo_node_),  BONodeLayoutGetMarginBottom(bo_node_),
+          BONodeLayoutGetPaddingLeft(bo_node_),  BONodeLayoutGetPaddingTop(bo_node_),
+          BONodeLayoutGetPaddingRight(bo_node_), BONodeLayoutGetPaddingBottom(bo_node_),
+          BONodeLayoutGetLeft(bo_node_),         BONodeLayoutGetTop(bo_node_),
+          BONodeLayoutGetRight(bo_node_),        BONodeLayoutGetBottom(bo_node_)};
+}
+
+void YogaNode::SetReportsLayout(bool reports) {
+  reports_layout_ = reports;
+  if (!reports || !IsMounted() || BONodeIsDirty(bo_node_)) return;
+  PostToNode<ShadowNode>([box = box()](ShadowNode& node) {
+    if (node.geometry().on_layout) node.geometry().on_layout(box);
+  });
+}
+
+void YogaNode::SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,
+                                       bool has_listener) {
+  intersection_ = std::make_unique<Intersection>(margins, std::move(thresholds), has_listener);
+  if (IsMounted()) {
+    context().slots.Call<Slot::kSetIntersectionListener>(object(), intersection_options());
+  }
+}
+
+IntersectionOptions YogaNode::intersection_options() const {
+  if (!intersection_) return {};
+  // Scripts list the margins as top, right, bottom, left; so they stand in the insets, in the order
+  // of the members.
+  const EdgeInsets& margins = intersection_->margins;
+  return {.has_listener = intersection_->has_listener,
+          .thresholds = intersection_->thresholds,
+          .root_margin = {margins.top, margins.right, margins.bottom, margins.left}};
+}
+
+void YogaNode::TriggerIntersection(const IntersectionReport& report) {
+  PostToNode<ShadowNode>([report](ShadowNode& node) {
+    // It may replace itself.
+    if (const IntersectionListener listener = node.geometry().on_intersection) listener(report);
+  });
+}
+
+void YogaNode::TakeSnapshot(uint32_t request, ImageByteFormat format) {
+  if (!IsMounted()) return;
+  auto* completion = new ByteCompletion([self = base::RefPtr(this), request](auto bytes) {
+    self->Answer({request}, {.snapshot = std::move(bytes)});
+  });
+  context().slots.Call<Slot::kSnapshotYogaNode>(
+      object(), format, completion, +[](ByteCompletion* completion, ByteSpan bytes) {
+        (*completion)({bytes.begin(), bytes.end()});
+        delete completion;
+      });
+}
+
+}  // namespace tarnwell

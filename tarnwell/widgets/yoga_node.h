@@ -1,0 +1,150 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "layout/bonode.h"
+#include "tarnwell/base/geometry.h"
+#include "tarnwell/base/transformation_matrix.h"
+#include "tarnwell/common/length.h"
+#include "tarnwell/common/transform_operations.h"
+#include "tarnwell/shadow/node_geometry.h"
+#include "tarnwell/widgets/widget.h"
+
+namespace tarnwell {
+
+class PositionFixedReplacer;
+// The layout node of a document's node: owns a node of the layout engine, brings the boxes that
+// come out of it to the framework, and is the head of the node's chain.
+class YogaNode : public WrapperWidget {
+ public:
+  explicit YogaNode(WidgetManager& chain);
+  ~YogaNode() override;
+
+  std::string Description() const override;
+  size_t GetAllocationSize() const override { return sizeof(*this); }
+  Dart_Handle Mount() override;
+  void WillUnmount() override;
+
+  NodePtr bo_node() const { return bo_node_; }
+  const LayoutRecord& layout() const { return layout_; }
+  Rect box() const { return {layout_.left, layout_.top, layout_.width, layout_.height}; }
+
+  // --- Style ---
+
+  void SetDisplay(const ComputedStyle& style);
+  void SetOverflow(const ComputedStyle& style);
+  void SetBorderWidth(const ComputedStyle& style);
+  void SetZIndex(const ComputedStyle& style);
+  void SetAspectRatio(const ComputedStyle& style);
+  void SetVisibility(const ComputedStyle& style);
+  void SetTransform(const ComputedStyle& style);
+  void SetTransformOrigin();
+  void SetWillChange(const ComputedStyle& style);
+  void SetPointerEvents();
+  void NotifyNeedsLayout() const;
+
+  // --- What elements ask for ---
+
+  void MarkWillChange() { will_change_ = true; }  // Before it is mounted.
+  void SetListenerOption(bool option);
+  // The content is measured by its widget, which belongs to the same chain.
+  void SetMeasurableNode(LayoutMeasurable& measurable, bool has_baseline);
+  // Called when the node becomes dirty.
+  void SetDirtyListener(std::function<void()> listener) { dirty_listener_ = std::move(listener); }
+  void MarkAsSwiperItem() { is_swiper_item_ = true; }
+  bool IsSwiperItem() const { return is_swiper_item_; }
+
+  // --- Layout: the framework's calls ---
+
+  void CalculateLayout(float width, float height);
+  void MarkDescendantsDirty() { BONodeMarkDirtyAndPropagateToDescendants(bo_node_); }
+  // The size at this width, with any height; nothing of the last layout changes.
+  Size CalculateDryLayout(float width) const;
+  void FlushLayoutFinishedQueue(Rect in_window);
+  void TriggerIntersection(const IntersectionReport& report);
+
+  // --- Answers to the document, which knows the numbers ---
+
+  void EnqueueLayoutFinished(uint32_t request);  // After the next layout.
+  void AnswerNow(uint32_t request);
+  void TakeSnapshot(uint32_t request, ImageByteFormat format);
+  // After each layout that changes the box, and now if there is one.
+  void SetReportsLayout(bool reports);
+  void SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,
+                               bool has_listener);
+
+  // --- Fixed boxes ---
+
+  // Stands in this node's place while that one is shown in front of the page.
+  PositionFixedReplacer& EnsurePositionFixedReplacer();
+  PositionFixedReplacer* replacer() const { return replacer_.get(); }
+  virtual bool IsReplacer() const { return false; }
+
+ private:
+  struct Pass;
+  friend class LayoutMeasurable;
+
+  struct Transform {
+    TransformOperations operations;
+    TransformationMatrix matrix;  // The framework reads it in place.
+  };
+  struct Intersection {
+    EdgeInsets margins;
+    std::vector<float> thresholds;
+    bool has_listener;
+  };
+
+  static YogaNode& HostOf(NodePtr node);
+  static BOLayoutSize Measure(NodePtr node, float width, MeasureMode width_mode, float height,
+                              MeasureMode height_mode, float min_width, float min_height,
+                              float max_width, float max_height);
+  static float Baseline(NodePtr node, float width, float height);
+  static void BecameDirty(NodePtr node);
+
+  void ForgetMeasurable();
+  void ApplyLayout(Pass& pass);
+  bool ReadBox(Pass& pass, bool has_changed_children);
+  void Answer(std::vector<uint32_t> requests, NodeGeometry::Answer answer) const;
+  LayoutMetrics metrics() const;
+  void UpdateTransform();
+  uint8_t PointerEventsValue() const;
+  TransformOrigin Origin() const;
+  bool OriginDependsOnBox() const;
+  IntersectionOptions intersection_options() const;
+
+  const NodePtr bo_node_;
+  LayoutRecord layout_;
+  float available_width_ = 0, available_height_ = 0;
+  bool will_change_ = false;
+  bool listener_option_ = false;
+  bool is_swiper_item_ = false;
+  bool reports_layout_ = false;
+
+  std::unique_ptr<Transform> transform_;
+  std::unique_ptr<Intersection> intersection_;
+  LayoutMeasurable* measurable_ = nullptr;  // Says so when it goes.
+  std::function<void()> dirty_listener_;
+  std::vector<uint32_t> layout_finished_;
+  base::RefPtr<PositionFixedReplacer> replacer_;
+};
+
+// An empty layout node in the place of a fixed one. It is laid out as absolute, so that it is no
+// item of its parent.
+class PositionFixedReplacer final : public YogaNode {
+ public:
+  explicit PositionFixedReplacer(YogaNode& node);
+
+  std::string Description() const override { return "PositionFixedReplacer"; }
+  size_t GetAllocationSize() const override { return sizeof(*this); }
+  void OnMounted() override;
+  bool IsReplacer() const override { return true; }
+  YogaNode* node() const { return node_; }  // Null once that one has gone.
+
+ private:
+  friend class YogaNode;
+  YogaNode* node_;
+};
+
+}  // namespace tarnwell
