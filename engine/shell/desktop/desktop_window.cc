@@ -27,8 +27,10 @@ struct FlutterDesktopWindow {
   double pixel_ratio_override = 0;
   bool will_send_metrics = false;
   bool is_pointer_added = false;
-  // Frames of a hidden window aren't drawn on it, unless somebody wants to read them there.
-  std::atomic<bool> is_drawn_on = false;
+  bool is_visible = false;
+  // Frames are drawn but not shown meanwhile, for only what isn't shown yet can be read from a
+  // hidden window.
+  std::atomic<bool> is_being_read = false;
 };
 
 namespace {
@@ -44,9 +46,8 @@ int64_t last_poll = 0;
 int64_t awaited_poll = 0;  // 0: none
 
 void PollLater() {
-  const bool is_any_visible = std::ranges::any_of(windows, [](const auto* window) {
-    return glfwGetWindowAttrib(window->glfw, GLFW_VISIBLE);
-  });
+  const bool is_any_visible = std::ranges::any_of(
+      windows, [](const auto* window) { return glfwGetWindowAttrib(window->glfw, GLFW_VISIBLE); });
   if (awaited_poll != 0 || !is_any_visible) return;
   awaited_poll = ++last_poll;
   std::vector<base::RefPtr<EventLoopProxy>> proxies;
@@ -148,10 +149,12 @@ FlutterRendererConfig MakeRendererConfig() {
     return true;
   };
   config.open_gl.present = [](void* window) {
-    glfwSwapBuffers(Of(window)->glfw);
+    if (!Of(window)->is_being_read) glfwSwapBuffers(Of(window)->glfw);
     return true;
   };
-  config.open_gl.is_visible = [](void* window) { return Of(window)->is_drawn_on.load(); };
+  config.open_gl.is_visible = [](void* window) {
+    return Of(window)->is_visible || Of(window)->is_being_read;
+  };
   config.open_gl.fbo_callback = [](void*) { return 0u; };
   config.open_gl.gl_proc_resolver = [](void*, const char* name) {
     return reinterpret_cast<void*>(glfwGetProcAddress(name));
@@ -242,7 +245,7 @@ FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
   auto* window = new FlutterDesktopWindow;
   window->glfw = glfw;
   window->proxy = base::MakeRefCounted<EventLoopProxy>(event_loop_proxy);
-  window->is_drawn_on = !window_properties.hide_window;
+  window->is_visible = !window_properties.hide_window;
   *proxy = window->proxy.get();
   *run_waiting_tasks = RunWaitingTasks;
   windows.push_back(window);
@@ -311,19 +314,20 @@ uint8_t* FlutterDesktopReadPixelsOnWindow(FlutterDesktopWindow* window) {
   auto* pixels = new uint8_t[kWidth * kHeight * 4]();
   int width = 0, height = 0;
   glfwGetFramebufferSize(window->glfw, &width, &height);
-  const bool is_drawn_on = window->is_drawn_on.exchange(true);
-  if (!is_drawn_on) FlutterEngineScheduleRepaint(window->engine);
+  window->is_being_read = true;
+  FlutterEngineScheduleRepaint(window->engine);
   base::AutoResetWaitableEvent done;
   EngineThreads::Get().RunnersFor(nullptr).raster->PostTask([&] {
     glfwMakeContextCurrent(window->glfw);
-    glReadBuffer(GL_FRONT);
+    glReadBuffer(GL_BACK);
     glPixelStorei(GL_PACK_ROW_LENGTH, kWidth);
     glReadPixels(0, 0, std::min(width, kWidth), std::min(height, kHeight), GL_RGBA,
                  GL_UNSIGNED_BYTE, pixels);
     done.Signal();
   });
   done.Wait();
-  window->is_drawn_on = is_drawn_on;
+  window->is_being_read = false;
+  FlutterEngineScheduleRepaint(window->engine);
   return pixels;
 }
 
