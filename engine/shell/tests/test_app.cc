@@ -16,7 +16,8 @@ void Print(const std::string& text) { ui::DartRuntimeHooks_Logger_PrintString(te
 vm::Value Main(const vm::Arguments& arguments) {
   std::string text = "main";
   const size_t count = vm::ListLength(arguments[0]);
-  for (size_t i = 0; i < count; ++i) text.append(" ").append(vm::ToUtf8(vm::ListAt(arguments[0], i)));
+  for (size_t i = 0; i < count; ++i)
+    text.append(" ").append(vm::ToUtf8(vm::ListAt(arguments[0], i)));
   is_tracing.SetStatic(vm::Value::Boolean(text.starts_with("main trace")));
   const std::string kWait = "main wait ";
   if (text.starts_with(kWait)) {
@@ -46,6 +47,20 @@ vm::Value DispatchPointers(const vm::Arguments& arguments) {
           std::to_string(static_cast<int>(event.device)) + " " +
           std::to_string(static_cast<int>(event.x)) + " " +
           std::to_string(static_cast<int>(event.y)));
+  }
+  return {};
+}
+
+// A message on the channel "answer N" is the answer to the first message that application N has
+// got.
+vm::Value DispatchPlatformMessage(const vm::Arguments& arguments) {
+  const std::string channel = vm::ToUtf8(arguments[1]);
+  Print("message " + channel + " " + std::to_string(vm::ToInteger(arguments[0])) + " " +
+        std::to_string(vm::ToInteger(arguments[3])));
+  const std::string kAnswer = "answer ";
+  if (channel.starts_with(kAnswer)) {
+    ui::PlatformConfigurationNativeApi_RespondToPlatformMessage(
+        std::stoi(channel.substr(kAnswer.size())), 1, arguments[2]);
   }
   return {};
 }
@@ -101,5 +116,6 @@ void DescribeProgram(vm::ProgramImage& b) {
   ui::DeclareUiLibrary(b, {.begin_frame = BeginFrame,
                            .draw_frame = DrawFrame,
                            .dispatch_pointer_data_packet = DispatchPointers,
-                           .update_window_metrics = UpdateWindowMetrics});
+                           .update_window_metrics = UpdateWindowMetrics,
+                           .dispatch_platform_message = DispatchPlatformMessage});
 }
