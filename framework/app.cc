@@ -96,6 +96,16 @@ vm::Value OnMetrics(const vm::Arguments& arguments) {
   return vm::Value();
 }
 
+vm::Value OnPointers(const vm::Arguments& arguments) {
+  const auto bytes = vm::BytesOf(arguments[1]);
+  std::vector<ui::PointerData> events(bytes.size() / sizeof(ui::PointerData));
+  std::memcpy(events.data(), bytes.data(), events.size() * sizeof(ui::PointerData));
+  Window& window = Window::Current();
+  for (const ui::PointerData& event : events) window.pointers().Handle(event);
+  window.Settle();
+  return vm::Value();
+}
+
 vm::Value OnTimings(const vm::Arguments& arguments) {
   const auto bytes = vm::BytesOf(arguments[1]);
   if (bytes.size() < sizeof(ui::FrameTiming)) return vm::Value();
@@ -123,6 +133,7 @@ void DescribeProgram(vm::ProgramImage& b) {
   library.Function("main", b.Returns(b.Any()).Takes({b.List()}), Main, vm::kPatchable);
   ui::DeclareUiLibrary(b, {.begin_frame = OnBeginFrame,
                            .draw_frame = OnDrawFrame,
+                           .dispatch_pointer_data_packet = OnPointers,
                            .update_window_metrics = OnMetrics,
                            .report_timings = OnTimings});
 }

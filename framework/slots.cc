@@ -33,14 +33,14 @@ struct Default<slot, std::type_identity<Result(Words...)>> {
 
  private:
   static std::unique_ptr<RenderObject> MakeUnfinished(Given<Words>... arguments) {
-    constexpr LateChildren::Mount kMount = kName == "MountListView"     ? ListViewMountChild
-                                           : kName == "MountGridView"   ? GridViewMountChild
-                                           : kName == "MountScrollView" ? ScrollViewMountChild
-                                                                        : nullptr;
-    if constexpr (kMount != nullptr) {
+    if constexpr (kName == "MountListView" || kName == "MountGridView" ||
+                  kName == "MountScrollView") {
+      constexpr LateChildren::Mount mount = kName == "MountListView"   ? ListViewMountChild
+                                            : kName == "MountGridView" ? GridViewMountChild
+                                                                       : ScrollViewMountChild;
       const std::tuple<Given<Words>...> all(arguments...);
       return std::make_unique<Unfinished>(
-          LateChildren(std::get<0>(all), kMount, vm::ValueOf(std::get<sizeof...(Words) - 1>(all))));
+          LateChildren(std::get<0>(all), mount, vm::ValueOf(std::get<sizeof...(Words) - 1>(all))));
     } else {
       Children children;
       (Collect<Words>(children, arguments), ...);

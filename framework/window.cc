@@ -18,6 +18,7 @@ void SlotEnds() { Window::Current().Settle(); }
 
 void Window::Visit(vm::Visitor& visitor) const {
   visitor.Visit(pages_);
+  pointers_.Visit(visitor);
   for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) {
     for (const RenderObject* object : *objects) visitor.Visit(object);
   }

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "framework/input/pointers.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -30,6 +31,7 @@ class Window : public vm::NativeObject {
   const Metrics& metrics() const { return metrics_; }
   double pixel_ratio() const { return metrics_.pixel_ratio; }
   PageStack& pages() { return *pages_; }
+  Pointers& pointers() { return pointers_; }
   RuntimeHandle* runtime() const { return runtime_; }
   WindowHandle* handle() const { return handle_; }
 
@@ -95,6 +97,7 @@ class Window : public vm::NativeObject {
 
   Metrics metrics_;
   PageStack* pages_ = nullptr;
+  Pointers pointers_;
   const int32_t id_;
   std::vector<int32_t> timed_pages_;
   int64_t application_ = 0;

@@ -75,7 +75,9 @@ void SceneBuilder_pushBackdropFilter(SceneBuilder& builder, New<EngineLayer> han
 // Without a shader it only groups what is in it.
 void SceneBuilder_pushShaderMask(SceneBuilder& builder, New<EngineLayer> handle, Any shader,
                                  const Rect& rect, int64_t blend_mode) {
-  if (vm::ValueOf(shader).IsNull()) return Push(builder, handle, layer::Container());
+  if (vm::ValueOf(shader).IsNull()) {
+    return Push(builder, handle, layer::ShaderMask{nullptr, {}, DlBlendMode::kDst});
+  }
   const auto* mask = PeerOf<CanvasShader>(shader);
   if (!mask) ThrowMissingObject();
   Push(builder, handle, layer::ShaderMask{mask->shader, rect, ToBlendMode(blend_mode)});

@@ -1,38 +1,235 @@
 #include "framework/render/decorated_box.h"
 
+#include <utility>
+
 #include "framework/paint/painter.h"
+#include "framework/render/border_painter.h"
+#include "framework/window.h"
 
 namespace framework {
 
+namespace {
+
+constexpr uint8_t kImageOnTop = 0;  // of the gradient
+
+// Beyond the reach of any blur.
+float Reach(const BoxShadow& shadow) {
+  return static_cast<float>(3 * shadow.blur + std::abs(shadow.spread) + std::abs(shadow.offset.x) +
+                            std::abs(shadow.offset.y) + 1);
+}
+
+ui::Paint PaintOf(const BoxShadow& shadow) {
+  ui::Paint paint{.color = shadow.color.argb()};
+  if (shadow.blur > 0) paint.mask_blur.sigma = static_cast<float>(shadow.blur / 2);
+  return paint;
+}
+
+EdgeInsets AllAround(double width) {
+  const auto inset = static_cast<float>(width);
+  return {inset, inset, inset, inset};
+}
+
+// The box itself stays free, even if one can see through it.
+void PaintOutside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box) {
+  ui::Canvas_save(canvas);
+  ui::Canvas_clipPath(canvas, Between(FarAround(box, Reach(shadow)), box), true);
+  ui::Canvas_translate(canvas, shadow.offset.x, shadow.offset.y);
+  ui::Canvas_drawRRect(canvas, Inset(box, AllAround(-shadow.spread)), PaintOf(shadow));
+  ui::Canvas_restore(canvas);
+}
+
+void PaintInside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box) {
+  ui::Canvas_save(canvas);
+  ui::Canvas_clipRRect(canvas, box, true);
+  ui::Canvas_translate(canvas, shadow.offset.x, shadow.offset.y);
+  const ui::RRect hole = Inset(box, AllAround(shadow.spread));
+  ui::Canvas_drawPath(canvas, Between(FarAround(box, Reach(shadow)), hole), PaintOf(shadow));
+  ui::Canvas_restore(canvas);
+}
+
+NativeRect ToNative(const ui::Rect& rect) {
+  return {
+      rect.left, rect.top, rect.right, rect.bottom, rect.right - rect.left, rect.bottom - rect.top};
+}
+
+}  // namespace
+
 RenderDecoratedBox::RenderDecoratedBox(Peer peer, const BoxDecoration& decoration,
-                                       RenderObject* child)
-    : peer_(peer), decoration_(decoration) {
+                                       const Gradient* gradient, const ListOf<BoxShadow>& shadows,
+                                       const DecoratedBoxHandlers& handlers, RenderObject* child)
+    : peer_(peer),
+      handlers_(handlers),
+      decoration_(decoration),
+      gradient_(gradient),
+      shadows_(shadows),
+      may_have_image_(!decoration.image.source.empty()) {
   AdoptChild(child);
 }
+
+void RenderDecoratedBox::Visit(vm::Visitor& visitor) const {
+  RenderObject::Visit(visitor);
+  visitor.Visit(gradient_);
+  for (const BoxShadow* shadow : shadows_) visitor.Visit(shadow);
+}
+
+void RenderDecoratedBox::Attached() {
+  if (handlers_.create_painter) vm::CallHandler(handlers_.create_painter, peer_);
+}
+void RenderDecoratedBox::Detached() {
+  if (handlers_.disposed) vm::CallHandler(handlers_.disposed, peer_);
+}
+
+// ---- Painting -------------------------------------------------------------------------------
+
+// The mask shall cut the box alone, not what lies behind it.
+int RenderDecoratedBox::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
+  if (!decoration_.has_mask_image) return 0;
+  ui::SceneBuilder_pushShaderMask(scene, ui::Make<ui::EngineLayer>(), vm::Value(), {0, 0, 0, 0},
+                                  engine::DlBlendMode::kDst);
+  return 1;
+}
+
+void RenderDecoratedBox::Paint(Painter& painter) {
+  const bool shows = !decoration_.has_mask_image || mask_is_ready_;
+  if (shows) {
+    if (!DrawsNothing()) {
+      painter.Draw(*this,
+                   [this](ui::Ref<ui::Canvas> canvas, Size size) { PaintBehind(canvas, size); });
+    }
+    RenderObject::Paint(painter);
+  }
+  if (!decoration_.has_mask_image || !handlers_.paint_mask) return;
+  painter.Draw(*this, [this, shows](ui::Ref<ui::Canvas> canvas, Size size) {
+    vm::CallHandler(handlers_.paint_mask, peer_, vm::HandleOf(canvas.value()),
+                    ToNative({0, 0, size.width, size.height}), !shows);
+  });
+}
+
+// Most boxes are there for their place alone.
+bool RenderDecoratedBox::DrawsNothing() const {
+  const auto is_unseen = [](const BorderLine& line) { return line.style == 0 || !line.width; };
+  const Border& border = decoration_.border;
+  return !decoration_.background.alpha() && !gradient_ && shadows_.empty() && !may_have_image_ &&
+         is_unseen(border.left) && is_unseen(border.top) && is_unseen(border.right) &&
+         is_unseen(border.bottom);
+}
+
+// Colour fills the box up to the border's outer edge, images lie within the border.
+void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const {
+  const ui::RRect box = BorderBox(size, decoration_.radii);
+  const EdgeInsets widths = BorderWidths(decoration_.border, window().pixel_ratio());
+  const ui::RRect padding_box = Inset(box, widths);
+  const bool is_round = HasRadii(box);
+
+  for (const BoxShadow* shadow : shadows_) {
+    if (!shadow->is_inset) PaintOutside(canvas, *shadow, box);
+  }
+  if (decoration_.background.alpha()) {
+    const ui::Paint fill{.color = decoration_.background.argb()};
+    if (is_round) {
+      ui::Canvas_drawRRect(canvas, box, fill);
+    } else {
+      ui::Canvas_drawRect(canvas, RectOf(box), fill);
+    }
+  }
+  if (decoration_.layer_mode != kImageOnTop) PaintImage(canvas, padding_box);
+  if (gradient_) {
+    ui::Canvas_save(canvas);
+    if (is_round) ui::Canvas_clipRRect(canvas, padding_box, true);
+    gradient_->Paint(canvas, RectOf(padding_box));
+    ui::Canvas_restore(canvas);
+  }
+  if (decoration_.layer_mode == kImageOnTop) PaintImage(canvas, padding_box);
+  for (const BoxShadow* shadow : shadows_) {
+    if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box);
+  }
+  PaintBorder(canvas, decoration_.border, box, widths);
+}
+
+void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas,
+                                    const ui::RRect& padding_box) const {
+  if (!handlers_.paint) return;
+  vm::Value clip;
+  if (HasRadii(padding_box)) {
+    const auto path = ui::Make<ui::Path>();
+    ui::Path_Create(path);
+    ui::Path_addRRect(path, padding_box);
+    clip = path.value();
+  }
+  vm::CallHandler(handlers_.paint, peer_, vm::HandleOf(canvas.value()),
+                  ToNative(RectOf(padding_box)), vm::HandleOf(clip));
+}
+
+// ---- Changes --------------------------------------------------------------------------------
 
 void RenderDecoratedBox::SetColor(Color color) {
   decoration_.background = color;
   MarkNeedsPaint();
 }
+void RenderDecoratedBox::SetBorder(const Border& border) {
+  decoration_.border = border;
+  MarkNeedsPaint();
+}
+void RenderDecoratedBox::SetRadius(Corner corner, Amount x, Amount y) {
+  CornerRadii& radii = decoration_.radii;
+  RadiusPair* const pairs[] = {&radii.top_left, &radii.top_right, &radii.bottom_left,
+                               &radii.bottom_right};
+  const int index = static_cast<int>(corner) - static_cast<int>(Corner::kTopLeft);
+  if (index < 0 || index >= 4) return;
+  *pairs[index] = {x, y};
+  MarkNeedsPaint();
+}
+void RenderDecoratedBox::SetShadows(const ListOf<BoxShadow>& shadows) {
+  shadows_ = shadows;
+  MarkNeedsPaint();
+}
+void RenderDecoratedBox::SetLayerMode(uint8_t mode) {
+  decoration_.layer_mode = mode;
+  MarkNeedsPaint();
+}
+void RenderDecoratedBox::SetGradient(const Gradient* gradient) {
+  gradient_ = gradient;
+  MarkNeedsPaint();
+}
+void RenderDecoratedBox::SetHasMask(bool has_mask) {
+  if (std::exchange(decoration_.has_mask_image, has_mask) != has_mask) MarkNeedsPaint();
+}
+void RenderDecoratedBox::SetMaskReady(bool ready) {
+  mask_is_ready_ = ready;
+  MarkNeedsPaint();
+}
 
-void RenderDecoratedBox::Paint(Painter& painter) {
-  if (decoration_.background.alpha()) {
-    painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {
-      ui::Canvas_drawRect(canvas, {0, 0, size.width, size.height},
-                          {.color = decoration_.background.argb()});
-    });
-  }
-  RenderObject::Paint(painter);
+void RenderDecoratedBox::ImageChanged() {
+  may_have_image_ = true;
+  MarkNeedsPaint();
 }
 
 void DeclareDecoratedBox(Slots& slots) {
-  slots
-      .On<Slot::kMountDecoratedBox,
-          [](Peer peer, const BoxDecoration& decoration, vm::Value /*gradient*/,
-             vm::Value /*shadows*/, const DecoratedBoxHandlers& /*handlers*/, RenderObject* child) {
-            return std::make_unique<RenderDecoratedBox>(peer, decoration, child);
-          }>();
+  slots.On<Slot::kCreateBoxShadow,
+           [](Color color, bool inset, double dx, double dy, double blur, double spread) {
+             return std::make_unique<BoxShadow>(color, inset, dx, dy, blur, spread);
+           }>();
+  slots.On<Slot::kMountDecoratedBox, [](Peer peer, const BoxDecoration& decoration,
+                                        Gradient* gradient, ListOf<BoxShadow> shadows,
+                                        const DecoratedBoxHandlers& handlers, RenderObject* child) {
+    return std::make_unique<RenderDecoratedBox>(peer, decoration, gradient, shadows, handlers,
+                                                child);
+  }>();
+  slots.On<Slot::kUpdateMaskImage, &RenderDecoratedBox::SetHasMask>();
+  slots.On<Slot::kSetMaskImageReady, &RenderDecoratedBox::SetMaskReady>();
+  slots.On<Slot::kUpdateBorder, &RenderDecoratedBox::SetBorder>();
   slots.On<Slot::kUpdateBackgroundColor, &RenderDecoratedBox::SetColor>();
+  slots.On<Slot::kUpdateBorderRadius, &RenderDecoratedBox::SetRadius>();
+  slots.On<Slot::kUpdateBoxShadows, &RenderDecoratedBox::SetShadows>();
+  slots.On<Slot::kUpdateBackgroundImageLayerMode, &RenderDecoratedBox::SetLayerMode>();
+  slots.On<Slot::kUpdateBackgroundGradient,
+           [](RenderDecoratedBox& box, Gradient& gradient) { box.SetGradient(&gradient); }>();
+  slots.On<Slot::kMarkRenderObjectNeedsPaint, [](RenderObject& object) {
+    auto* box = dynamic_cast<RenderDecoratedBox*>(&object);
+    box ? box->ImageChanged() : object.MarkNeedsPaint();
+  }>();
+  slots.On<Slot::kClearBackgroundGradient,
+           [](RenderDecoratedBox& box) { box.SetGradient(nullptr); }>();
 }
 
 }  // namespace framework

@@ -1,21 +1,60 @@
 #pragma once
 
+#include "framework/render/box_shape.h"
+#include "framework/render/gradients.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
 
-// The box of an element: its colour and what lies on it.
+struct BoxShadow final : vm::NativeObject {
+  BoxShadow(Color color, bool inset, double dx, double dy, double blur, double spread)
+      : color(color), is_inset(inset), offset{dx, dy}, blur(blur), spread(spread) {}
+  void Visit(vm::Visitor&) const override {}
+
+  const Color color;
+  const bool is_inset;
+  const Point offset;
+  const double blur, spread;
+};
+
+// The box of an element. From the back to the front: shadows outside, colour, image and gradient,
+// shadows inside, border, what is in the box, and a mask over all of it.
 class RenderDecoratedBox final : public RenderObject {
  public:
-  RenderDecoratedBox(Peer peer, const BoxDecoration& decoration, RenderObject* child);
+  RenderDecoratedBox(Peer peer, const BoxDecoration& decoration, const Gradient* gradient,
+                     const ListOf<BoxShadow>& shadows, const DecoratedBoxHandlers& handlers,
+                     RenderObject* child);
 
+  void Visit(vm::Visitor& visitor) const override;
+  void Attached() override;
+  void Detached() override;
+  bool KeepsLayer() const override { return decoration_.has_mask_image; }
+  int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void Paint(Painter& painter) override;
 
   void SetColor(Color color);
+  void SetBorder(const Border& border);
+  void SetRadius(Corner corner, Amount x, Amount y);
+  void SetShadows(const ListOf<BoxShadow>& shadows);
+  void SetLayerMode(uint8_t mode);
+  void SetGradient(const Gradient* gradient);
+  void SetHasMask(bool has_mask);
+  void SetMaskReady(bool ready);
+  // Nobody tells of images otherwise.
+  void ImageChanged();
 
  private:
+  bool DrawsNothing() const;
+  void PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const;
+  void PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box) const;
+
   const Peer peer_;
+  const DecoratedBoxHandlers handlers_;
   BoxDecoration decoration_;
+  const Gradient* gradient_;
+  ListOf<BoxShadow> shadows_;  // the undermost first
+  bool mask_is_ready_ = false;
+  bool may_have_image_;
 };
 
 }  // namespace framework

@@ -217,7 +217,6 @@ void DeclareLayoutNode(Slots& slots) {
   slots.On<Slot::kDescendantLayoutChanged, &RenderLayoutNode::DescendantLayoutChanged>();
   slots.On<Slot::kLayoutFinishedPending, &RenderLayoutNode::LayoutFinishedPending>();
   slots.On<Slot::kMarkRenderObjectNeedsLayout, &RenderObject::MarkNeedsLayout>();
-  slots.On<Slot::kMarkRenderObjectNeedsPaint, &RenderObject::MarkNeedsPaint>();
   slots.On<Slot::kAdoptChild, &RenderObject::AdoptChild>();
 
   slots.On<Slot::kMountYGConnector, [](bool has_z_index, ListOf<RenderLayoutNode> nodes) {

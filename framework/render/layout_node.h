@@ -33,6 +33,7 @@ class RenderLayoutNode : public RenderObject {
   void Visit(vm::Visitor& visitor) const override;
 
   Peer peer() const { return peer_; }
+  Peer target() const override { return peer_; }
   const LayoutRecord& layout() const { return *layout_; }
   uint8_t content_type() const { return content_type_; }
   bool listener_option() const { return listener_option_; }

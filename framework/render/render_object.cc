@@ -174,6 +174,12 @@ Rect RenderObject::InWindow(const Rect& rect) const {
           static_cast<float>(bottom - top)};
 }
 
+Size RenderObject::PixelSize() const {
+  const double ratio = window_.pixel_ratio();
+  return {static_cast<float>(std::round(size_.width * ratio) / ratio),
+          static_cast<float>(std::round(size_.height * ratio) / ratio)};
+}
+
 bool RenderObject::IsVisible() const {
   const RenderObject* object = this;
   while (object && object->role_ != LayoutRole::kNode) object = object->parent_;
@@ -250,6 +256,11 @@ TransformationMatrix RenderObject::ToWindow() const {
   TransformationMatrix matrix;
   for (; !path.empty(); path.pop_back()) path.back()->ToParent(matrix);
   return matrix;
+}
+
+Point RenderObject::FromWindow(Point point) const {
+  MapBack(ToWindow(), point);
+  return point;
 }
 
 bool RenderObject::HitTestChild(HitPath& path, const RenderObject& child, Point point) const {

@@ -87,6 +87,8 @@ class RenderObject : public vm::NativeObject {
   Rect InWindow(const Rect& rect) const;
   // Whether it draws something of its own: the layout node around it may be hidden.
   bool IsVisible() const;
+  // As large as it is drawn in a layer of its own.
+  Size PixelSize() const;
   bool Contains(Point point) const {
     return point.x >= 0 && point.y >= 0 && point.x < size_.width && point.y < size_.height;
   }
@@ -112,6 +114,9 @@ class RenderObject : public vm::NativeObject {
   // Multiplies the matrix by the way from its own coordinates to those of its parent.
   virtual void ToParent(TransformationMatrix& matrix) const;
   TransformationMatrix ToWindow() const;
+  Point FromWindow(Point point) const;
+  // Whom touches of it are told to; null: who is around it.
+  virtual Peer target() const { return nullptr; }
   // What is seen of its content, in its own coordinates; false: all of it.
   virtual bool ClipsTo(Rect& /*clip*/) const { return false; }
   // Whether the point, in its own coordinates, hits it or something in it. Here: the children, from

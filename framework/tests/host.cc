@@ -260,6 +260,14 @@ void OnViewportChanged(WindowHandle*, Size, EdgeInsets) {}
 void ReportFrameTiming(RuntimeHandle*, int32_t, int32_t, const double (&)[5]) {}
 void LogError(Utf8, Utf8 message) { host::errors.emplace_back(message); }
 
+void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
+  auto& window = *reinterpret_cast<host::Window*>(runtime);
+  window.touches.push_back({std::string(event.type),
+                            event.target,
+                            {event.touches.begin(), event.touches.end()},
+                            {event.changed_touches.begin(), event.changed_touches.end()}});
+}
+void HandleMouseEvent(RuntimeHandle*, const MouseEvent&) {}
 void HandlePageRouteDone(RuntimeHandle* runtime, uint32_t callback_id) {
   reinterpret_cast<host::Window*>(runtime)->routes_done.push_back(callback_id);
 }

@@ -47,6 +47,12 @@ class Held {
 
 class Element;
 
+struct Touch {
+  std::string type;
+  Peer target;
+  std::vector<TouchPoint> touches, changed;
+};
+
 // One window with an isolate of its own.
 class Window : public engine::PlatformConfigurationClient {
  public:
@@ -80,6 +86,7 @@ class Window : public engine::PlatformConfigurationClient {
 
   int frames_drawn = 0;
   std::vector<uint32_t> routes_done;
+  std::vector<Touch> touches;
   base::TimePoint now = base::TimePoint::Now();
 
   // --- Called by the exported functions ---

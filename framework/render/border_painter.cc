@@ -1,0 +1,148 @@
+#include "framework/render/border_painter.h"
+
+#include <cmath>
+
+namespace framework {
+
+namespace {
+
+enum BorderStyle : uint8_t { kNone, kSolid, kDashed, kDotted };
+
+struct Side {
+  const BorderLine& line;
+  float width;
+  // Where it meets its neighbours, outside and inside, clockwise.
+  ui::Point outer_start, outer_end, inner_end, inner_start;
+
+  bool IsSeen() const { return width > 0 && line.color.alpha() > 0; }
+};
+
+// Between two corners, as many marks as fit best, the first and the last one at the ends.
+double Step(double length, double mark, double gap, bool is_closed) {
+  const double marks =
+      std::max(is_closed ? 1.0 : 2.0, std::round((length + (is_closed ? 0 : gap)) / (mark + gap)));
+  return is_closed ? length / marks : (length - mark) / (marks - 1);
+}
+
+// Dashes or dots along a path.
+void PaintMarks(ui::Ref<ui::Canvas> canvas, ui::Ref<ui::Path> path, const Side& side,
+                bool is_closed) {
+  const auto measure = ui::Make<ui::PathMeasure>();
+  ui::PathMeasure_Create(measure);
+  ui::PathMeasure_setPath(measure, path, false);
+  const double length = ui::PathMeasure_getLength(measure, 0);
+  const bool is_dotted = side.line.style == kDotted;
+  const double mark = is_dotted ? side.width : side.width * 2;
+  const double step = Step(length, mark, side.width, is_closed);
+  if (!(step > 0) || length / step > 20'000) return;
+  const ui::Paint fill{.color = side.line.color.argb()};
+  ui::Paint stroke = fill;
+  stroke.style = engine::DlDrawStyle::kStroke;
+  stroke.stroke_width = side.width;
+  for (double at = 0; at + mark <= length + 0.01; at += step) {
+    if (is_dotted) {
+      const auto place = ui::PathMeasure_getPosTan(measure, 0, at + mark / 2);
+      if (place.size() >= 3) {
+        ui::Canvas_drawCircle(canvas, {place[1], place[2]}, side.width / 2, fill);
+      }
+    } else {
+      const auto dash = ui::Make<ui::Path>();
+      ui::PathMeasure_getSegment(measure, dash, 0, at, at + mark, true);
+      ui::Canvas_drawPath(canvas, dash, stroke);
+    }
+  }
+}
+
+ui::Ref<ui::Path> Polygon(std::initializer_list<ui::Point> points) {
+  const auto path = ui::Make<ui::Path>();
+  ui::Path_Create(path);
+  bool is_first = true;
+  for (const ui::Point point : points) {
+    if (std::exchange(is_first, false)) {
+      ui::Path_moveTo(path, point);
+    } else {
+      ui::Path_lineTo(path, point);
+    }
+  }
+  return path;
+}
+
+ui::Ref<ui::Path> Outline(const ui::RRect& shape) {
+  const auto path = ui::Make<ui::Path>();
+  ui::Path_Create(path);
+  ui::Path_addRRect(path, shape);
+  return path;
+}
+
+// From corner to corner, in the middle of the side's line.
+ui::Ref<ui::Path> MiddleOf(const Side& side) {
+  const double x = side.outer_end.x - side.outer_start.x, y = side.outer_end.y - side.outer_start.y;
+  const double length = std::max(std::hypot(x, y), 1e-6);
+  const double right = -y / length * side.width / 2, down = x / length * side.width / 2;
+  return Polygon({{side.outer_start.x + right, side.outer_start.y + down},
+                  {side.outer_end.x + right, side.outer_end.y + down}});
+}
+
+}  // namespace
+
+EdgeInsets BorderWidths(const Border& border, double pixel_ratio) {
+  const auto width = [&](const BorderLine& line) {
+    if (line.style == kNone || !(line.width > 0)) return 0.f;
+    return static_cast<float>(std::max(1.0, std::floor(line.width * pixel_ratio + 1e-3)) /
+                              pixel_ratio);
+  };
+  return {width(border.left), width(border.top), width(border.right), width(border.bottom)};
+}
+
+void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,
+                 const EdgeInsets& widths) {
+  const ui::RRect inner = Inset(box, widths);
+  const ui::Rect out = RectOf(box), in = RectOf(inner);
+  const ui::Point out_tl{out.left, out.top}, out_tr{out.right, out.top},
+      out_br{out.right, out.bottom}, out_bl{out.left, out.bottom};
+  const ui::Point in_tl{in.left, in.top}, in_tr{in.right, in.top}, in_br{in.right, in.bottom},
+      in_bl{in.left, in.bottom};
+  const Side sides[] = {{border.top, widths.top, out_tl, out_tr, in_tr, in_tl},
+                        {border.right, widths.right, out_tr, out_br, in_br, in_tr},
+                        {border.bottom, widths.bottom, out_br, out_bl, in_bl, in_br},
+                        {border.left, widths.left, out_bl, out_tl, in_tl, in_bl}};
+  const bool is_round = HasRadii(box);
+  const auto looks_like_first = [&](const Side& side) {
+    return side.width == sides[0].width && side.line.style == sides[0].line.style &&
+           side.line.color == sides[0].line.color;
+  };
+  const bool is_uniform = std::ranges::all_of(sides, looks_like_first);
+  // The middle of the line all around, for marks that follow round corners.
+  const EdgeInsets half{widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2};
+
+  if (is_uniform && (is_round || sides[0].line.style == kSolid)) {
+    if (!sides[0].IsSeen()) return;
+    if (sides[0].line.style != kSolid) {
+      return PaintMarks(canvas, Outline(Inset(box, half)), sides[0], true);
+    }
+    return ui::Canvas_drawDRRect(canvas, box, inner, {.color = border.top.color.argb()});
+  }
+
+  for (const Side& side : sides) {
+    if (!side.IsSeen()) continue;
+    const bool is_solid = side.line.style == kSolid;
+    const auto shape =
+        Polygon({side.outer_start, side.outer_end, side.inner_end, side.inner_start});
+    if (is_solid && !is_round) {
+      ui::Canvas_drawPath(canvas, shape, {.color = side.line.color.argb()});
+      continue;
+    }
+    ui::Canvas_save(canvas);
+    ui::Canvas_clipPath(canvas, shape, true);
+    if (is_solid) {
+      ui::Canvas_drawDRRect(canvas, box, inner, {.color = side.line.color.argb()});
+    } else if (is_round) {
+      PaintMarks(canvas, Outline(Inset(box, half)), side, true);
+    } else {
+      PaintMarks(canvas, MiddleOf(side), side, false);
+    }
+    ui::Canvas_restore(canvas);
+  }
+}
+
+}  // namespace framework

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "framework/render/box_shape.h"
+
+namespace framework {
+
+// What a border takes away from its box: whole pixels, but no line that is asked for vanishes. A
+// side without a style has no width.
+EdgeInsets BorderWidths(const Border& border, double pixel_ratio);
+
+// Draws the border within its box.
+void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,
+                 const EdgeInsets& widths);
+
+}  // namespace framework
