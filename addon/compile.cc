@@ -8,6 +8,26 @@ namespace {
 
 constexpr std::string_view extension = ".ztss";
 
+// The engine reads up to a zero byte. Lines and columns are counted as it counts them: from 0 and
+// from 1, in UTF-16 units.
+CompileWarning text_ends_early(std::string_view source, size_t zero) {
+  CompileWarning warning{};
+  warning.start_column = 1;
+  for (size_t i = 0; i < zero; ++i) {
+    const auto byte = static_cast<unsigned char>(source[i]);
+    if (byte == '\n' || byte == '\f' || (byte == '\r' && source[i + 1] != '\n')) {
+      ++warning.start_line;
+      warning.start_column = 1;
+    } else if (byte < 0x80 || byte >= 0xc0) {
+      warning.start_column += byte >= 0xf0 ? 2 : 1;
+    }
+  }
+  warning.end_line = warning.start_line;
+  warning.end_column = warning.start_column + 1;
+  warning.message = "Zero byte. What follows it is ignored";
+  return warning;
+}
+
 // Serves one call: all its sheets go into one resource of the engine.
 class Compiler {
  public:
@@ -44,7 +64,8 @@ class Compiler {
 
  private:
   std::vector<CompileWarning> add_source(const std::string& path, std::string_view content) {
-    std::string source(content.substr(0, content.find('\0')));
+    const size_t zero = content.find('\0');
+    std::string source(content.substr(0, zero));
     bo::Array<bo::Warning>* array = nullptr;
     BOStyleSheetResourceAddSource(&resource_, path.c_str(), source.c_str(), &array);
     std::unique_ptr<bo::Array<bo::Warning>, void (*)(bo::Array<bo::Warning>*)> found(
@@ -57,6 +78,7 @@ class Compiler {
                           warning.end_col,
                           {BOStrPtr(&warning.message), BOStrLen(&warning.message)}});
     }
+    if (zero != content.npos) warnings.push_back(text_ends_early(content, zero));
     return warnings;
   }
 

@@ -67,6 +67,10 @@ test('takes any path and any bytes', () => {
   assert.deepEqual(Object.keys(files).sort(), Object.keys(src).sort());
   // Both names mean one sheet, yet each file is made from its own source.
   assert.ok(files.a.content.equals(files['a.ztss'].content));
+  // A zero byte ends the text, which would be hard to find without a word.
+  assert.deepEqual(files['a.ztss'].warnings, [{
+    start: { line: 0, column: 14 }, end: { line: 0, column: 15 }, message: 'Zero byte. What follows it is ignored',
+  }]);
 });
 
 test('throws what is wrong with the options', () => {

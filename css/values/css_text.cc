@@ -349,9 +349,10 @@ class Writer {
 
   void write(const ImageFunction& image) {
     const bool has_source = !image.source.is(ImageSource::None);
-    if (image.tags == ImageTags::RTL) out_ += "rtl ";
+    const bool has_color = !image.color.is(Color::Undefined);
+    if (image.tags == ImageTags::RTL) out_ += has_source || has_color ? "rtl " : "rtl";
     if (has_source) write(image.source);
-    if (image.color.is(Color::Undefined)) return;
+    if (!has_color) return;
     if (!for_css_ || has_source) out_ += ", ";
     write(image.color);
   }

@@ -1,5 +1,11 @@
 #include <png.h>
 
+#include <algorithm>
+#include <array>
+#include <csetjmp>
+#include <utility>
+#include <vector>
+
 #include "engine/codec/formats.h"
 #include "engine/display_list/pixel.h"
 
@@ -32,6 +38,125 @@ class PngReader {
   png_image image_{};
 };
 
+// Adds up what falls into each of a row of cells, of which there are fewer than things to add.
+class Cells {
+ public:
+  using Pixel = std::array<uint64_t, 4>;
+
+  Cells(int things, int cells) : things_(things), cells_(cells) {}
+
+  // Calls add(cell, weight) for the one or two cells in which this thing lies. The weights in a
+  // cell add up to the number of things.
+  void Spread(int thing, const auto& add) const {
+    const int64_t start = int64_t{thing} * cells_, end = start + cells_;
+    const auto cell = static_cast<int>(start / things_);
+    const int64_t border = (int64_t{cell} + 1) * things_;
+    add(cell, static_cast<uint64_t>(std::min(end, border) - start));
+    if (end > border) add(cell + 1, static_cast<uint64_t>(end - border));
+  }
+
+ private:
+  const int things_, cells_;
+};
+
+// Makes a picture smaller while its rows are read: a small file may hold one of a gigabyte.
+class ShrinkingPngReader {
+ public:
+  explicit ShrinkingPngReader(std::span<const uint8_t> bytes) : rest_(bytes) {
+    png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, auto) {});
+    if (png_) info_ = png_create_info_struct(png_);
+    if (info_) png_set_read_fn(png_, this, Read);
+  }
+  ~ShrinkingPngReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
+  ShrinkingPngReader(const ShrinkingPngReader&) = delete;
+
+  // Null: it failed, or the file has its rows in another order.
+  std::shared_ptr<Bitmap> Decode(int width, int height) {
+    if (!info_ || !Try([&] { Start(); })) return nullptr;
+    if (png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE) return nullptr;
+    const auto full_width = static_cast<int>(png_get_image_width(png_, info_));
+    const auto full_height = static_cast<int>(png_get_image_height(png_, info_));
+    const Cells columns(full_width, width), rows(full_height, height);
+    const uint64_t weight_of_pixel = uint64_t(full_width) * full_height;
+
+    const auto bitmap = Bitmap::Allocate(width, height);
+    if (!bitmap) return nullptr;
+    std::vector<uint32_t> row(full_width);
+    std::vector<Pixel> row_sums(width), sums(size_t(width) * 2);  // Of two rows in turn.
+    const auto finish = [&](int y) {
+      const auto begin = sums.begin() + y % 2 * width;
+      std::transform(begin, begin + width, bitmap->Row(y).begin(),
+                     [&](const Pixel& sum) { return Mean(sum, weight_of_pixel); });
+      std::fill_n(begin, width, Pixel{});
+    };
+    const bool is_read = Try([&] {
+      int reached = 0;
+      for (int y = 0; y < full_height; ++y) {
+        png_read_row(png_, reinterpret_cast<png_bytep>(row.data()), nullptr);
+        std::ranges::fill(row_sums, Pixel{});
+        for (int x = 0; x < full_width; ++x) {
+          const uint32_t pixel = Premultiply(row[x]);
+          columns.Spread(x, [&](int cell, uint64_t weight) {
+            for (int i = 0; i < 4; ++i) row_sums[cell][i] += (pixel >> 8 * i & 0xFF) * weight;
+          });
+        }
+        rows.Spread(y, [&](int cell, uint64_t weight) {
+          if (cell != reached) finish(std::exchange(reached, cell));
+          for (int x = 0; x < width; ++x) {
+            Pixel& sum = sums[cell % 2 * width + x];
+            for (int i = 0; i < 4; ++i) sum[i] += row_sums[x][i] * weight;
+          }
+        });
+      }
+      finish(reached);
+    });
+    return is_read ? bitmap : nullptr;
+  }
+
+ private:
+  using Pixel = Cells::Pixel;
+  static uint32_t Mean(const Pixel& sum, uint64_t weight) {
+    uint32_t pixel = 0;
+    for (int i = 0; i < 4; ++i) {
+      pixel |= static_cast<uint32_t>((sum[i] + weight / 2) / weight) << 8 * i;
+    }
+    return pixel;
+  }
+
+  // The same pixels as PngReader gives.
+  void Start() {
+    png_read_info(png_, info_);
+    png_set_alpha_mode(png_, PNG_ALPHA_PNG, PNG_DEFAULT_sRGB);
+    png_set_expand(png_);
+    png_set_scale_16(png_);
+    png_set_gray_to_rgb(png_);
+    png_set_add_alpha(png_, 0xFF, PNG_FILLER_AFTER);
+    png_set_bgr(png_);
+    png_read_update_info(png_, info_);
+  }
+
+  template <class Call>
+  bool Try(const Call& call) {
+    if (setjmp(on_error_) != 0) return false;
+    call();
+    return true;
+  }
+  [[noreturn]] static void Fail(png_structp png, png_const_charp) {
+    std::longjmp(static_cast<ShrinkingPngReader*>(png_get_error_ptr(png))->on_error_, 1);
+  }
+  static void Read(png_structp png, png_bytep to, size_t size) {
+    auto& rest = static_cast<ShrinkingPngReader*>(png_get_io_ptr(png))->rest_;
+    if (rest.size() < size) png_error(png, "the file ends too soon");
+    std::copy_n(rest.begin(), size, to);
+    rest = rest.subspan(size);
+  }
+
+  png_structp png_ = nullptr;
+  png_infop info_ = nullptr;
+  std::span<const uint8_t> rest_;
+  std::jmp_buf on_error_;
+};
+
 class PngGenerator : public ImageGenerator {
  public:
   PngGenerator(EncodedImage image, int width, int height)
@@ -50,6 +175,18 @@ class PngGenerator : public ImageGenerator {
   }
 
  private:
+  std::shared_ptr<Bitmap> DecodeAtLeast(int wanted_width, int wanted_height,
+                                        std::string& error) const override {
+    constexpr int64_t kLarge = 1 << 22;  // Pixels.
+    const bool shrinks =
+        wanted_width > 0 && wanted_width < width() && wanted_height > 0 && wanted_height < height();
+    if (shrinks && int64_t{width()} * height() > kLarge) {
+      ShrinkingPngReader reader(image_.bytes);
+      if (auto bitmap = reader.Decode(wanted_width, wanted_height)) return bitmap;
+    }
+    return ImageGenerator::DecodeAtLeast(wanted_width, wanted_height, error);
+  }
+
   const EncodedImage image_;
 };
 

@@ -192,6 +192,22 @@ TEST(Image, IsDecodedAtAnySize) {
   }
 }
 
+// Large ones get small while they are read.
+TEST(Image, ShrinksInOneWayAtAnySize) {
+  const auto large = Bitmap::Allocate(2110, 2105);
+  for (int y = 0; y < large->height(); ++y) {
+    for (int x = 0; x < large->width(); ++x) {
+      large->Row(y)[x] = Premultiply(static_cast<uint32_t>(x / 9 << 24 | y / 9 << 8 | x * y % 250));
+    }
+  }
+  const auto generator = Open(EncodeImage(*large, ImageByteFormat::kPng));
+  ASSERT_TRUE(generator);
+  std::string error;
+  const auto small = generator->Decode(21, 21, error);
+  ASSERT_TRUE(small) << error;
+  EXPECT_LE(Difference(*small, *Stretch(*large, 21, 21)), 3);
+}
+
 TEST(Stretch, TakesTheMeanOrTheWayBetween) {
   const auto row = Bitmap::Allocate(4, 1);
   std::ranges::copy(std::array{0xff000000u, 0xff000000u, 0xff0000f0u, 0xff0000f0u},
