@@ -123,7 +123,7 @@ void CSSAnimations::CalculateTransitionUpdate(const StyleShadowNode& node,
                               .update = update,
                               .differences = node.style->Differences(*node.old_style),
                               .animated = PropertiesInEffect(update),
-                              .shown = shown_ ? shown_ : node.old_style,
+                              .shown = shown_.style ? shown_.style : node.old_style,
                               .scratch = node.style->Clone()};
   const auto& data = node.style->non_inherited().transitions;
   PropertySet listed;
@@ -175,6 +175,8 @@ void CSSAnimations::CalculateTransitionUpdateForProperty(TransitionUpdateState& 
 void CSSAnimations::MaybeApplyPendingUpdate(CSSAnimationUpdate update, const StyleShadowNode& node,
                                             AnimationListener& listener) {
   style_ = node.style;
+  // Nothing has moved until now: the widgets wait for the document's changes.
+  if (!shown_.style) shown_ = {node.style, node.changed};
   for (UpdatedCSSAnimation& updated : update.updated_animations) {
     CSSAnimation& animation = animations_[updated.index];
     animation.effect = std::move(updated.effect);
@@ -244,12 +246,13 @@ void CSSAnimations::UpdateMoment(CSSAnimation& animation, AnimationListener& lis
   animation.moment = moment;
 }
 
-RefPtr<const ComputedStyle> CSSAnimations::Compose() {
-  RefPtr<ComputedStyle> style;
+CSSAnimations::Shown CSSAnimations::Compose() {
+  const RefPtr<ComputedStyle> style = style_->Clone();
+  bool is_own = true;
   const auto apply = [&](const AnimationEffect& effect, const AnimationClock& clock, auto show) {
     const AnimationMoment moment = effect.At(clock.At(now_));
     if (!moment.is_in_effect) return;
-    if (!style) style = style_->Clone();
+    is_own = false;
     show(moment);
   };
   for (const CSSAnimation& animation : animations_) {
@@ -261,8 +264,12 @@ RefPtr<const ComputedStyle> CSSAnimations::Compose() {
       transition.interpolation.Apply(moment.progress, moment.limit, *style);
     });
   }
-  shown_ = style ? RefPtr<const ComputedStyle>(std::move(style)) : style_;
-  return shown_;
+
+  style->CompareWith(*shown_.style);
+  style->AdjustStyle();
+  const PropertySet changed = style->changed() | shown_.changed;
+  shown_ = {is_own ? style_ : style, {}};
+  return {shown_.style, changed};
 }
 
 bool CSSAnimations::IsMoving() const {

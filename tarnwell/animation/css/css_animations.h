@@ -13,10 +13,10 @@
 // All that moves on one element. A moment is a function of the frame's time: what is shown is
 // composed anew for each frame, out of the element's own style and what runs.
 //
-//   animations.MaybeApplyPendingUpdate(animations.CalculateUpdate(*node), *node, events);
+//   animations.MaybeApplyPendingUpdate(animations.CalculateUpdate(*node), *node, listener);
 //   show(animations.Compose());
 //   while (animations.IsMoving()) {
-//     animations.Tick(time_of_next_frame, events);
+//     animations.Tick(time_of_next_frame, listener);
 //     show(animations.Compose());
 //   }
 namespace tarnwell {
@@ -94,8 +94,13 @@ class CSSAnimations {
   // Everything ends at once, without a word about transitions.
   void Cancel(AnimationListener& listener);
 
-  // What the element looks like; its own style if nothing is in effect.
-  base::RefPtr<const ComputedStyle> Compose();
+  // What the element looks like, its own style if nothing is in effect, and what has to be applied
+  // again since it was last asked.
+  struct Shown {
+    base::RefPtr<const ComputedStyle> style;
+    PropertySet changed;
+  };
+  Shown Compose();
 
   // Whether the next frame may look different.
   bool IsMoving() const;
@@ -114,7 +119,7 @@ class CSSAnimations {
                               AnimationListener& listener);
 
   base::RefPtr<const ComputedStyle> style_;  // The document's.
-  base::RefPtr<const ComputedStyle> shown_;
+  Shown shown_;  // As it was last composed; `changed` is what the widgets don't know yet.
   std::optional<base::TimePoint> now_;    // The last frame.
   std::vector<CSSAnimation> animations_;  // In the order of their creation: the last one wins.
   std::map<CSSPropertyID, RunningTransition> transitions_;

@@ -9,10 +9,9 @@
 
 #include "tarnwell/css/css_property.h"
 #include "tarnwell/style/tests/test_document.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
-
-class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {};
 
 namespace {
 
@@ -41,7 +40,7 @@ class AnimatedBox : public TestDocument, public AnimationListener {
       const auto since_start =
           std::chrono::duration_cast<base::TimeDelta>(std::chrono::duration<double>(1000 + time));
       animations_.Tick(base::TimePoint() + since_start, *this);
-      shown_ = animations_.Compose();
+      shown_ = animations_.Compose().style;
     }
     return *this;
   }
@@ -67,7 +66,7 @@ class AnimatedBox : public TestDocument, public AnimationListener {
     }
     styled->context.font_size = 16;
     animations_.MaybeApplyPendingUpdate(animations_.CalculateUpdate(*styled), *styled, *this);
-    shown_ = animations_.Compose();
+    shown_ = animations_.Compose().style;
   }
 
   void Hear(std::string_view what, double elapsed_time) {
@@ -130,7 +129,7 @@ TEST(CSSAnimations, TellWhatHasHappenedBetweenFrames) {
   };
   for (const auto& [animation, frames, events] : kCases) {
     AnimatedBox box;
-    box.Style(std::string("animation:") + animation).Frames(frames);
+    box.Style(std::string("width:1px; animation:") + animation).Frames(frames);
     EXPECT_EQ(box.Events(), events) << animation;
   }
   AnimatedBox box;

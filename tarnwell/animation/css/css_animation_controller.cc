@@ -1,0 +1,140 @@
+#include "tarnwell/animation/css/css_animation_controller.h"
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarnwell/css/css_property.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/runtime/script_events.h"
+#include "tarnwell/widgets/style_builder.h"
+#include "tarnwell/widgets/widget_manager.h"
+
+namespace tarnwell {
+
+// Collects what scripts are to hear, and tells them in one task: element by element the events of
+// animations, then those of transitions.
+class CSSAnimationController::Events : public AnimationListener {
+ public:
+  explicit Events(CSSAnimationController& controller) : controller_(controller) {}
+  ~Events() override {
+    if (events_.empty()) return;
+    controller_.runners_.js->PostTask([weak = controller_.runtime_, events = std::move(events_)] {
+      for (const auto& [is_transition, event] : events) {
+        const auto runtime = weak.Lock();
+        ScriptEvents* scripts = runtime ? runtime->script_events() : nullptr;
+        if (!scripts) return;
+        is_transition ? scripts->OnTransition(event) : scripts->OnAnimation(event);
+      }
+    });
+  }
+
+  void set_target(uint32_t view_tag) { target_ = view_tag; }
+
+  void OnAnimation(std::string_view type, const base::AtomString& name,
+                   double elapsed_time) override {
+    events_.push_back({false, {target_, type, name.Utf8(), elapsed_time}});
+  }
+  void OnTransitionEnd(CSSPropertyID property, double elapsed_time) override {
+    std::string name(css::GetProperty(property).GetPropertyName());
+    events_.push_back({true, {target_, "transitionend", std::move(name), elapsed_time}});
+  }
+
+ private:
+  struct Entry {
+    bool is_transition;
+    AnimationEvent event;
+  };
+
+  CSSAnimationController& controller_;
+  uint32_t target_ = 0;
+  std::vector<Entry> events_;
+};
+
+CSSAnimationController::CSSAnimationController(base::WeakPtr<Runtime> runtime, WindowRef window,
+                                               TaskRunners runners)
+    : runtime_(std::move(runtime)),
+      window_(std::move(window)),
+      runners_(std::move(runners)),
+      sync_(runners_.ui, runners_.js) {}
+
+CSSAnimationController::~CSSAnimationController() = default;
+
+void CSSAnimationController::AddAnimation(base::RefPtr<const StyleShadowNode> node) {
+  const uint32_t view_tag = node->view_tag;
+  Element& element = elements_[view_tag];
+  element.node = std::move(node);
+  {
+    Events events(*this);
+    events.set_target(view_tag);
+    CSSAnimations& animations = element.animations;
+    animations.MaybeApplyPendingUpdate(animations.CalculateUpdate(*element.node), *element.node,
+                                       events);
+  }
+  Show(element);
+  if (element.animations.IsMoving()) {
+    moving_.insert(view_tag);
+  } else {
+    moving_.erase(view_tag);
+  }
+  if (element.animations.IsEmpty()) elements_.erase(view_tag);
+  AskForFrames();
+}
+
+void CSSAnimationController::RemoveAnimation(uint32_t view_tag) {
+  const auto found = elements_.find(view_tag);
+  if (found == elements_.end()) return;
+  {
+    Events events(*this);
+    events.set_target(view_tag);
+    found->second.animations.Cancel(events);
+  }
+  Show(found->second);
+  elements_.erase(found);
+  moving_.erase(view_tag);
+  AskForFrames();
+}
+
+void CSSAnimationController::OnFrame(base::TimePoint now) {
+  Events events(*this);
+  for (auto next = moving_.begin(); next != moving_.end();) {
+    const uint32_t view_tag = *next;
+    Element& element = elements_.at(view_tag);
+    events.set_target(view_tag);
+    element.animations.Tick(now, events);
+    Show(element);
+    next = element.animations.IsMoving() ? std::next(next) : moving_.erase(next);
+    if (element.animations.IsEmpty()) elements_.erase(view_tag);
+  }
+  AskForFrames();
+}
+
+void CSSAnimationController::Show(Element& element) {
+  const auto [style, changed] = element.animations.Compose();
+  // The document forgets what is shown with each new style: it has to hear of it even if that is
+  // the same.
+  if (changed.IsEmpty() && style == element.node->style) return;
+  if (!changed.IsEmpty()) StyleBuilder::Apply(*element.node->chain, *style, changed);
+  sync_.AddSyncStyleTask(
+      {.view_tag = element.node->view_tag, .style = style, .base = element.node->style});
+}
+
+void CSSAnimationController::AskForFrames() {
+  if (moving_.empty()) {
+    if (std::exchange(has_frames_, false)) frames_ = {};
+    return;
+  }
+  window_.RunInIsolate([this](Window& window) {
+    if (!std::exchange(has_frames_, true)) {
+      frames_ = window.animator().AddFrameCallback(
+          [weak = weak_factory_.GetWeakPtr(this), window = window_](base::TimePoint now) {
+            window.RunInIsolate([&](Window&) {
+              if (const auto self = weak.Lock()) self->OnFrame(now);
+            });
+          });
+    }
+    window.animator().ScheduleFrame();
+  });
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <set>
+
+#include "tarnwell/animation/css/css_animations.h"
+#include "tarnwell/animation/css/sync_style_command.h"
+#include "tarnwell/base/callback_list.h"
+#include "tarnwell/base/ref_counted.h"
+#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/renderer/window.h"
+#include "tarnwell/runtime/embedder_delegate.h"
+
+namespace tarnwell {
+
+class Runtime;
+
+// Moves the elements of one document, frame by frame, on the UI thread and in the window's isolate:
+// a busy script stops nothing. It knows the elements on which something runs, and asks for frames
+// only as long as one of them moves.
+class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationController> {
+ public:
+  CSSAnimationController(base::WeakPtr<Runtime> runtime, WindowRef window, TaskRunners runners);
+  ~CSSAnimationController();
+
+  // Shows the node's style, whether it moves or not.
+  void AddAnimation(base::RefPtr<const StyleShadowNode> node);
+  // The node leaves: its own style is back.
+  void RemoveAnimation(uint32_t view_tag);
+
+ private:
+  struct Element {
+    base::RefPtr<const StyleShadowNode> node{};
+    CSSAnimations animations{};
+  };
+  class Events;
+
+  void OnFrame(base::TimePoint now);
+  void Show(Element& element);
+  void AskForFrames();
+
+  const base::WeakPtr<Runtime> runtime_;
+  const WindowRef window_;
+  const TaskRunners runners_;
+  SyncStyleCommandController sync_;
+  std::map<uint32_t, Element> elements_;  // By view tag.
+  std::set<uint32_t> moving_;
+  base::Subscription frames_;
+  bool has_frames_ = false;
+  base::WeakPtrFactory weak_factory_;
+};
+
+}  // namespace tarnwell

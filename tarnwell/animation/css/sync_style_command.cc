@@ -1,0 +1,69 @@
+#include "tarnwell/animation/css/sync_style_command.h"
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <utility>
+
+#include "tarnwell/shadow/shadow_node.h"
+
+namespace tarnwell {
+
+void SyncStyleCommand::Merge(SyncStyleCommand newer) {
+  style = std::move(newer.style);
+  base = std::move(newer.base);
+  mutation |= newer.mutation;
+  first_write = std::min(first_write, newer.first_write);
+  if (declaration && newer.declaration) {
+    declaration->MergeDeclaration(*newer.declaration);
+  } else if (newer.declaration) {
+    declaration = std::move(newer.declaration);
+  }
+}
+
+void SyncStyleCommand::Excute() const {
+  ShadowNode* node = ShadowNode::FromViewTag(view_tag);
+  if (!node || !node->style_data.computed) return;
+  NodeStyle& data = node->style_data;
+  if (base) {
+    // Made from a style that the document has replaced: a newer command follows.
+    if (data.computed == base) data.shown = style == base ? nullptr : style;
+    return;
+  }
+  if (declaration) node->UpdateInlineStyle(*declaration, false);
+  const base::RefPtr<ComputedStyle> written = data.computed->Clone();
+  mutation.ForEach([&](CSSPropertyID id) { written->SubsumeProperty(*style, id); });
+  data.computed = written;
+}
+
+// Outlives the controller: what was shown last is told even if the page goes on without it.
+struct SyncStyleCommandController::Waiting : base::RefCountedThreadSafe<Waiting> {
+  base::RefPtr<base::TaskRunner> ui, js;
+  std::map<uint32_t, SyncStyleCommand> commands;
+};
+
+SyncStyleCommandController::SyncStyleCommandController(base::RefPtr<base::TaskRunner> ui,
+                                                       base::RefPtr<base::TaskRunner> js)
+    : waiting_(base::MakeRefCounted<Waiting>()) {
+  waiting_->ui = std::move(ui);
+  waiting_->js = std::move(js);
+}
+SyncStyleCommandController::~SyncStyleCommandController() = default;
+
+void SyncStyleCommandController::AddSyncStyleTask(SyncStyleCommand command) {
+  const bool is_first = waiting_->commands.empty();
+  const auto [place, is_new] = waiting_->commands.try_emplace(command.view_tag, command);
+  if (!is_new) place->second.Merge(std::move(command));
+  if (!is_first) return;
+
+  constexpr std::chrono::milliseconds kDelay(300);
+  waiting_->ui->PostDelayedTask(
+      [waiting = waiting_] {
+        waiting->js->PostTask([commands = std::exchange(waiting->commands, {})] {
+          for (const auto& [view_tag, command] : commands) command.Excute();
+        });
+      },
+      kDelay);
+}
+
+}  // namespace tarnwell

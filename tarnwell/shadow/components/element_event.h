@@ -1,0 +1,71 @@
+#pragma once
+
+#include <string>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+#include "tarnwell/renderer/ffi_types.h"
+#include "tarnwell/shadow/script_class.h"
+#include "tarnwell/widgets/widget.h"
+
+// What happens to an element, from the framework to the function that a script has registered. An
+// event is one row: the member with which scripts register, and the handler that the framework
+// gets.
+//
+//   constexpr ElementEvent<InputShadowNode, InputHandlers> kEvents[] = {
+//       EVENT(InputShadowNode, "onKeyboardShow", "OnKeyboardShow expects 1 parameters", on_focus,
+//       focus,
+//             on_focus),
+//   };
+//
+// `script` of each row stands among the members of the element's class; `wire` of each row is
+// called when its widget is made.
+namespace tarnwell::binding {
+
+template <class Node, class Handlers>
+struct ElementEvent {
+  ScriptMember script;                        // Keeps the function.
+  void (*wire)(const Node& node, Handlers&);  // Sets a handler, if there is a function.
+};
+
+namespace internal {
+
+// A text that the framework lends is gone when the scripts get to it.
+template <typename T>
+using Kept = std::conditional_t<std::is_same_v<T, Utf8>, std::string, T>;
+
+}  // namespace internal
+
+// The way back, as a handler of the framework: with the same values the function that `member`
+// keeps is called on the scripts' thread, or `member` itself, a function of the node that does
+// more. Nothing happens when the node has gone.
+template <auto member, typename... Args>
+void Report(Peer peer, Args... args) {
+  using Node = decltype(internal::ClassOf(member));
+  auto values = std::make_tuple(internal::Kept<Args>(args)...);
+  peer->template PostToNode<Node>([values = std::move(values)](Node& node) {
+    std::apply(
+        [&](const auto&... value) {
+          if constexpr (std::is_member_function_pointer_v<decltype(member)>) {
+            (node.*member)(value...);
+          } else if (node.*member) {
+            (node.*member)->Call({PlainJSValue(value)...});
+          }
+        },
+        values);
+  });
+}
+
+}  // namespace tarnwell::binding
+
+// `function`: where the node keeps what the script gave; `handler`: its place among the framework's
+// handlers; `report`: what is called, `function` again or a member function of the node.
+#define EVENT(Node, name, message, function, handler, report)                                    \
+  {                                                                                              \
+    ::tarnwell::binding::Method<&::tarnwell::binding::SetCallback<&Node::function>>(name, 1,     \
+                                                                                    message, 1), \
+        [](const Node& node, auto& handlers) {                                                   \
+          if (node.function) handlers.handler = ::tarnwell::binding::Report<&Node::report>;      \
+        }                                                                                        \
+  }
