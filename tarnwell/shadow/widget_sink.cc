@@ -1,11 +1,14 @@
 #include "tarnwell/shadow/widget_sink.h"
 
+#include <limits>
 #include <utility>
 
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/scheduler.h"
 #include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/shadow/shadow_tree.h"
+#include "tarnwell/style/style_engine.h"
 #include "tarnwell/widgets/widget_batch.h"
 
 namespace tarnwell {
@@ -14,6 +17,13 @@ namespace {
 
 // Whether it is shown with its parent.
 bool IsApart(const ShadowNode& node) { return node.HasFlag(ShadowNodeFlags::kDetached); }
+
+bool IsFixed(const ComputedStyle* style) {
+  return style && style->non_inherited().position == bo::Position::Fixed;
+}
+bool IsHidden(const ComputedStyle* style) {
+  return style && style->non_inherited().display == bo::Display::None;
+}
 
 ChainRef ChainOf(ShadowNode& node) { return base::RefPtr(&node.widgets()); }
 
@@ -47,7 +57,10 @@ WidgetOperation& WidgetSink::AddOperation(WidgetOperation operation,
   return batch.operations.emplace_back(std::move(operation));
 }
 
-void WidgetSink::EndUpdate() { FlushWidgetOperations(); }
+void WidgetSink::EndUpdate() {
+  if (fixed_nodes_changed_) RecalcPositionFixed();
+  FlushWidgetOperations();
+}
 
 void WidgetSink::FlushWidgetOperations() {
   if (!batch_) return;
@@ -60,11 +73,16 @@ void WidgetSink::FlushWidgetOperations() {
 // --- Nodes ---
 
 void WidgetSink::Inflated(ShadowNode& node, WidgetMaker maker) {
+  tree_ = node.context_->tree;
   batch().creations.push_back({ChainOf(node), std::move(maker), node.HasLayoutNode()});
 }
 
-void WidgetSink::StyleChanged(ShadowNode& node, const ComputedStyle*,
+void WidgetSink::StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
                               const ComputedStyle& new_style, const PropertySet& changed) {
+  if (IsFixed(old_style) != IsFixed(&new_style) ||
+      (has_fixed_nodes_ && IsHidden(old_style) != IsHidden(&new_style))) {
+    fixed_nodes_changed_ = true;
+  }
   if (changed.IsEmpty()) return;
   batch().styles.push_back({ChainOf(node), base::RefPtr(&new_style), changed});
 }
@@ -80,6 +98,8 @@ void WidgetSink::CallWidgets(ShadowNode& node, std::function<void(WidgetManager&
 // --- Edits ---
 
 void WidgetSink::Connected(ShadowNode& node) {
+  // One that comes back with the same style isn't told as changed.
+  if (IsFixed(node.style_data.computed.get())) fixed_nodes_changed_ = true;
   const bool is_top = !node.parent() || IsApart(node);
   if (!node.children_changed() && !is_top) return;
 
@@ -97,7 +117,15 @@ void WidgetSink::Connected(ShadowNode& node) {
   node.ClearChildrenChanged();
 }
 
-void WidgetSink::Disconnecting(ShadowNode&) {}
+void WidgetSink::Disconnecting(ShadowNode& node) {
+  if (!node.HasFlag(ShadowNodeFlags::kPositionFixed)) return;
+  // It leaves with its parent.
+  node.ClearFlag(ShadowNodeFlags::kPositionFixed);
+  fixed_nodes_changed_ = true;
+  AddOperation({.kind = WidgetOperation::Kind::kRecoverPositionFixed,
+                .parent = ChainOf(*tree_->root_container())},
+               {&node});
+}
 
 void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> children,
                           ShadowNode* next) {
@@ -133,6 +161,87 @@ void WidgetSink::Removed(ShadowNode& parent, ShadowNode& old_child) {
   if (parent.IsConnected()) parent.ClearChildrenChanged();
   AddOperation({.kind = WidgetOperation::Kind::kRemoveChild, .parent = ChainOf(parent)},
                {&old_child});
+}
+
+// --- Fixed nodes ---
+
+// They are shown in front of the page, in the order of the document, but for those that are hidden.
+void WidgetSink::RecalcPositionFixed() {
+  ShadowNode* page = tree_ ? tree_->page_root() : nullptr;
+  if (!page || !page->IsConnected()) return;  // Later.
+  fixed_nodes_changed_ = false;
+  has_fixed_nodes_ = false;
+
+  WidgetOperation& update = AddOperation({.kind = WidgetOperation::Kind::kUpdatePositionFixed,
+                                          .parent = ChainOf(*tree_->root_container())});
+  constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
+  const auto depth_if_hidden = [](const ShadowNode& node) {
+    return IsHidden(node.style_data.computed.get()) ? node.depth() : kNowhere;
+  };
+  int32_t hidden_depth = depth_if_hidden(*page);  // Of the last hidden node.
+  ForEachDescendant(*page, [&](ShadowNode& node) {
+    if (node.depth() <= hidden_depth) hidden_depth = depth_if_hidden(node);
+    const bool is_hidden = node.depth() >= hidden_depth;
+    node.ClearFlag(ShadowNodeFlags::kPositionFixed);
+    if (!IsFixed(node.style_data.computed.get())) return true;
+    has_fixed_nodes_ = true;
+    if (is_hidden) return true;
+    node.SetFlag(ShadowNodeFlags::kPositionFixed);
+    batch_->children.push_back(ChainOf(node));
+    ++update.child_count;
+    return true;
+  });
+}
+
+// --- Pseudo nodes ---
+
+void WidgetSink::PseudoElementsMayHaveChanged(ShadowNode& node) {
+  UpdatePseudoNode(node, css::PseudoElementType::kBefore);
+  UpdatePseudoNode(node, css::PseudoElementType::kAfter);
+}
+
+void WidgetSink::UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type) {
+  using enum WidgetOperation::Kind;
+  base::RefPtr<PseudoNode> node(host.pseudo_node(type));
+  const base::RefPtr<const ComputedStyle> old_style = node ? node->style_data.computed : nullptr;
+  base::RefPtr<const ComputedStyle> style;
+  if (host.style_data.computed->notes().pseudo_elements & 1 << static_cast<int>(type)) {
+    style = tree_->style_engine().ResolvePseudoElement(host, type, old_style.get());
+    if (!style) return;  // The host is about to be styled again.
+  }
+
+  const bool is_shown = style && style->non_inherited().content;
+  if (!is_shown) {
+    if (!node) return;
+    Disconnecting(*node);
+    AddOperation({.kind = kRemoveChild, .parent = ChainOf(host)}, {node.get()});
+    return host.SetPseudoNode(type, nullptr);
+  }
+
+  const bool is_new = !node;
+  if (is_new) {
+    node = host.CreatePseudoNode(type);
+    if (!node) return;
+    node->SetFlag(ShadowNodeFlags::kConnected);
+  }
+  node->SetContent(*style->non_inherited().content);
+  if (is_new) {
+    Inflated(*node, node->Inflate());
+    host.SetPseudoNode(type, node);
+  }
+  node->style_data.computed = style;
+  StyleChanged(*node, old_style.get(), *style, style->changed());
+  if (!is_new) return;
+
+  ShadowNode* next = type == css::PseudoElementType::kBefore ? host.first_child() : nullptr;
+  while (next && IsApart(*next)) next = next->next_sibling();
+  if (type == css::PseudoElementType::kBefore && !next) {
+    next = host.pseudo_node(css::PseudoElementType::kAfter);
+  }
+  AddOperation({.kind = next ? kInsertBefore : kAppendChild,
+                .parent = ChainOf(host),
+                .reference = next ? ChainOf(*next) : nullptr},
+               {node.get()});
 }
 
 }  // namespace tarnwell

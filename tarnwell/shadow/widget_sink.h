@@ -11,7 +11,12 @@
 
 namespace tarnwell {
 
+namespace css {
+enum class PseudoElementType : uint8_t;
+}
+
 class SchedulerDelegate;
+class ShadowTree;
 class WidgetBatch;
 class WidgetManager;
 struct WidgetContext;
@@ -27,6 +32,7 @@ class WidgetSink : public StyleSink {
 
   void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
                     const ComputedStyle& new_style, const PropertySet& changed) override;
+  void PseudoElementsMayHaveChanged(ShadowNode& node) override;
   void Inflated(ShadowNode& node, WidgetMaker maker) override;
   void Connected(ShadowNode& node) override;
   void Disconnecting(ShadowNode& node) override;
@@ -42,12 +48,19 @@ class WidgetSink : public StyleSink {
   WidgetBatch& batch();
   WidgetOperation& AddOperation(WidgetOperation operation,
                                 std::initializer_list<ShadowNode*> children = {});
+  void UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type);
+  void RecalcPositionFixed();
   void FlushWidgetOperations();
 
   const std::shared_ptr<SchedulerDelegate> scheduler_;
   const std::shared_ptr<const WidgetContext> context_;
   const FeatureFlags feature_flags_;
   std::unique_ptr<WidgetBatch> batch_;
+
+  ShadowTree* tree_ = nullptr;
+  // Of the page's nodes that are fixed to the window.
+  bool has_fixed_nodes_ = false;  // Hidden ones count.
+  bool fixed_nodes_changed_ = false;
 };
 
 }  // namespace tarnwell

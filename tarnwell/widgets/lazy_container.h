@@ -23,6 +23,7 @@ namespace tarnwell {
 //   }
 class LazyMountableContainerWidget : public Widget {
  public:
+  bool IsContainerWidget() const override { return true; }
   bool MountsChildrenLater() const override { return true; }
   void DidHandOverChildren() override;
   void TellChildren() override;

@@ -152,6 +152,8 @@ class Widget : public base::RefCountedThreadSafe<Widget> {
   virtual void TellRemoved(Widget& /*child*/) {}
   // Later ones than the rest of the subtree.
   virtual bool MountsChildrenLater() const { return false; }
+  // Whether it shows all of its children.
+  virtual bool IsContainerWidget() const { return false; }
   // Whether the framework ever hears of the child.
   virtual bool Shows(const Widget& /*child*/) const { return true; }
   // What percentages in the styles of the children refer to, if they are laid out by themselves.
@@ -236,6 +238,7 @@ inline constexpr ChildSlots kChildSlots{
 // Shows all of its children and tells the framework of each edit.
 class ContainerWidget : public Widget {
  public:
+  bool IsContainerWidget() const override { return true; }
   void DidHandOverChildren() override;
   void TellChildren() override;
   void TellRemoved(Widget& child) override;

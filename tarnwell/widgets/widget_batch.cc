@@ -1,5 +1,7 @@
 #include "tarnwell/widgets/widget_batch.h"
 
+#include <algorithm>
+
 #include "tarnwell/widgets/style_builder.h"
 #include "tarnwell/widgets/yg_connector.h"
 #include "tarnwell/widgets/yoga_node.h"
@@ -8,10 +10,14 @@ namespace tarnwell {
 
 namespace {
 
-// What stands among the siblings: a fixed node has left something in its place.
+bool HasLeftPlaceholder(const YogaNode& node) {
+  return node.replacer() && node.replacer()->parent();
+}
+
+// What stands among the siblings.
 Widget* PlaceOf(const WidgetManager& chain) {
   const YogaNode* node = chain.layout_node();
-  if (node && node->replacer() && node->replacer()->parent()) return node->replacer();
+  if (node && HasLeftPlaceholder(*node)) return node->replacer();
   return chain.head();
 }
 
@@ -94,7 +100,12 @@ void WidgetBatch::Apply(const WidgetOperation& operation) {
       }
       break;
     case kUpdatePositionFixed:
+      UpdatePositionFixed(operation);
+      break;
     case kRecoverPositionFixed:
+      for (const ChainRef& child : ChildrenOf(operation)) {
+        if (YogaNode* node = child->layout_node()) RecoverPositionFixed(*node);
+      }
       break;
   }
 }
@@ -111,6 +122,45 @@ void WidgetBatch::Link(const WidgetOperation& operation) {
     Touch(parent);
   }
   if (operation.is_mounted_by_itself) roots_.push_back(operation.parent->head());
+}
+
+// The children are the page's fixed nodes in the order of the document: they stand at the end of
+// its container, in front of everything else, and have left something in their places.
+void WidgetBatch::UpdatePositionFixed(const WidgetOperation& operation) {
+  Widget& front = *operation.parent->tail();
+  std::vector<YogaNode*> nodes;
+  for (const ChainRef& child : ChildrenOf(operation)) {
+    YogaNode* node = child->layout_node();
+    // Where nobody shows its children, and within text, it stays.
+    if (!node || node != child->head() || !node->parent()) continue;
+    if (HasLeftPlaceholder(*node) || node->parent()->IsContainerWidget()) nodes.push_back(node);
+  }
+
+  std::vector<YogaNode*> in_front;
+  for (Widget* widget = front.first_child(); widget; widget = widget->next_sibling()) {
+    auto* node = static_cast<YogaNode*>(widget);
+    if (HasLeftPlaceholder(*node)) in_front.push_back(node);
+  }
+  std::erase_if(in_front, [&](YogaNode* node) {
+    const bool returns = std::ranges::find(nodes, node) == nodes.end();
+    if (returns) RecoverPositionFixed(*node);
+    return returns;
+  });
+
+  const auto [first_other, unused] = std::ranges::mismatch(nodes, in_front);
+  for (auto node = first_other; node != nodes.end(); ++node) {
+    if (!HasLeftPlaceholder(**node)) {
+      Insert(*(*node)->parent(), (*node)->EnsurePositionFixedReplacer(), *node);
+    }
+    Insert(front, **node, nullptr);
+  }
+}
+
+void WidgetBatch::RecoverPositionFixed(YogaNode& node) {
+  if (!HasLeftPlaceholder(node)) return;
+  Widget& place = *node.replacer();
+  Insert(*place.parent(), node, &place);
+  Remove(place);
 }
 
 void WidgetBatch::Insert(Widget& parent, Widget& child, Widget* before) {

@@ -14,6 +14,8 @@
 
 namespace tarnwell {
 
+class YogaNode;
+
 using ChainRef = base::RefPtr<WidgetManager>;
 
 // One edit of the tree of widgets.
@@ -32,8 +34,8 @@ struct WidgetOperation {
 
   Kind kind;
   bool is_mounted_by_itself = false;  // Of kConnectWidgetLink: no parent shows it.
-  ChainRef parent{};
-  ChainRef reference{};  // The next sibling, or the old child; null: none.
+  ChainRef parent{};                  // Of the last two kinds: the page's container.
+  ChainRef reference{};               // The next sibling, or the old child; null: none.
   // Of the batch's children.
   uint32_t first_child = 0;
   uint32_t child_count = 0;
@@ -81,6 +83,8 @@ class WidgetBatch {
   void Apply(const WidgetOperation& operation);
   std::span<const ChainRef> ChildrenOf(const WidgetOperation& operation) const;
   void Link(const WidgetOperation& operation);
+  void UpdatePositionFixed(const WidgetOperation& operation);
+  void RecoverPositionFixed(YogaNode& node);
   void Insert(Widget& parent, Widget& child, Widget* before);
   void Remove(Widget& child);
   void Touch(Widget& parent);

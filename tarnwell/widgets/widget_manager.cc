@@ -52,6 +52,8 @@ void WidgetManager::Release() const {
 }
 
 WidgetManager::~WidgetManager() {
+  const YogaNode* node = layout_node();
+  if (node && node->replacer()) node->replacer()->LeaveChain();
   for (const base::RefPtr<Widget>& widget : slots_) {
     if (widget) widget->LeaveChain();
   }

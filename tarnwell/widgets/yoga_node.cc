@@ -31,7 +31,6 @@ YogaNode::YogaNode(WidgetManager& chain)
 
 YogaNode::~YogaNode() {
   if (measurable_) measurable_->layout_node_ = nullptr;
-  if (replacer_) replacer_->node_ = nullptr;
   BONodeFree(bo_node_);
 }
 

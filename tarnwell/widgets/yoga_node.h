@@ -140,11 +140,6 @@ class PositionFixedReplacer final : public YogaNode {
   size_t GetAllocationSize() const override { return sizeof(*this); }
   void OnMounted() override;
   bool IsReplacer() const override { return true; }
-  YogaNode* node() const { return node_; }  // Null once that one has gone.
-
- private:
-  friend class YogaNode;
-  YogaNode* node_;
 };
 
 }  // namespace tarnwell

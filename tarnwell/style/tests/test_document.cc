@@ -103,6 +103,12 @@ ShadowNode* TestDocument::NextInOrder(const ShadowNode& node) {
 
 void TestDocument::Remove(ShadowNode& node) { node.parent()->RemoveChild(node); }
 
+void TestDocument::Forget(ShadowNode& node) {
+  const base::RefPtr<ShadowNode> keep(&node);
+  Remove(node);
+  std::erase_if(nodes_, [&](const auto& other) { return node.Contains(*other); });
+}
+
 void TestDocument::Move(ShadowNode& node, ShadowNode& parent, ShadowNode* before) {
   parent.InsertBefore(node, before);
 }

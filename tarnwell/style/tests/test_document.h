@@ -55,9 +55,12 @@ class TestDocument : public StyleSink {
   std::vector<Change> changes;
   std::vector<std::string> preloaded_images;  // Since the beginning.
 
- private:
+  // Not in the page yet.
   ShadowNode& Create(std::string_view description);
+  // Out of the page and of everybody's mind, with all that stands below.
+  void Forget(ShadowNode& node);
 
+ private:
   base::RefPtr<ShadowTree> tree_;
   std::deque<base::RefPtr<ShadowNode>> nodes_;  // Removed ones may be inserted again.
   ShadowNode* root_;

@@ -79,11 +79,9 @@ std::string Text(const T& value) {
 
 // --- Render objects ---
 
-int last_number = 0;
-
-Dart_Handle NewObject() {
+Dart_Handle NewObject(int number) {
   const Dart_Handle object = Dart_NewList(1);
-  Dart_ListSetAt(object, 0, Dart_NewInteger(++last_number));
+  Dart_ListSetAt(object, 0, Dart_NewInteger(number));
   return object;
 }
 
@@ -190,17 +188,20 @@ struct SlotRecorder::Slots {
 
   template <Slot slot, typename... Arguments>
   static Dart_Handle NewRenderObject(SlotRecorder& recorder, const Arguments&... arguments) {
-    const Dart_Handle object = NewObject();
-    const int number = NumberOf(object);
-    recorder.objects_.resize(number + 1);
-    RenderObject& created = recorder.objects_[number];
-    created.kind = SlotOf<slot>::name.substr(std::string_view("Mount").size());
+    const int number = static_cast<int>(recorder.objects_.size());
+    const Dart_Handle object = NewObject(number);
+    RenderObject& created = recorder.objects_.emplace_back();
+    constexpr std::string_view name = SlotOf<slot>::name;
+    created.kind = name.substr(name.starts_with("Mount") ? std::string_view("Mount").size() : 0);
     const auto take_peer = [&](const auto& argument) {
       if constexpr (std::is_same_v<std::decay_t<decltype(argument)>, Peer>) created.peer = argument;
     };
     (take_peer(arguments), ...);
     TakeValues<slot>(created, arguments...);
     std::vector<int> children = ObjectsIn(arguments...);
+    std::erase_if(children, [&](int child) {  // Shadows and gradients.
+      return recorder.objects_[child].kind.starts_with("Create");
+    });
     if (slot == Slot::kMountYogaNode && children.size() > 1) children = {children.back()};
     for (const int child : children) recorder.SetParent(child, number, SIZE_MAX);
     return object;
@@ -218,8 +219,7 @@ struct SlotRecorder::Slots {
     line = std::string(name) + "(" + line + ")";
 
     if constexpr (std::is_same_v<Result, Dart_Handle>) {
-      const Dart_Handle object =
-          name.starts_with("Mount") ? NewRenderObject<slot>(recorder, arguments...) : NewObject();
+      const Dart_Handle object = NewRenderObject<slot>(recorder, arguments...);
       recorder.calls_.push_back("#" + std::to_string(NumberOf(object)) + " = " + line);
       return object;
     } else {
@@ -237,13 +237,16 @@ struct SlotRecorder::Slots {
 
 SlotRecorder::SlotRecorder(FfiTable& table) {
   current = this;
-  last_number = 0;
 #define SLOT(number, key, name, ...) \
   Slots::Register<Slot::k##name>(table, SlotOf<Slot::k##name>::Function{});
 #include "tarnwell/renderer/ffi_slots.inc"
 }
 
-SlotRecorder::~SlotRecorder() { current = nullptr; }
+SlotRecorder::~SlotRecorder() {
+  if (current == this) current = nullptr;
+}
+
+void SlotRecorder::Activate() { current = this; }
 
 std::vector<std::string> SlotRecorder::Take() { return std::exchange(calls_, {}); }
 

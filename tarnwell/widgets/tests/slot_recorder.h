@@ -19,13 +19,16 @@ class YogaNode;
 //   EXPECT_EQ(recorder.Take(), (std::vector<std::string>{"#5 = MountOpacity(#4, 0.5)"}));
 //
 // Objects are numbered in the order of their mounts. Records, handlers and peers are left out of
-// the lines. One at a time, on the thread of the isolate.
+// the lines. The one that was
+// made or activated last gets the calls.
 class SlotRecorder {
  public:
   explicit SlotRecorder(FfiTable& table);
   ~SlotRecorder();
   SlotRecorder(const SlotRecorder&) = delete;
   SlotRecorder& operator=(const SlotRecorder&) = delete;
+
+  void Activate();
 
   // What was called since the last time.
   std::vector<std::string> Take();

@@ -17,13 +17,7 @@ namespace tarnwell {
 
 namespace {
 
-class Scope {
- public:
-  Scope() { Dart_EnterScope(); }
-  ~Scope() { Dart_ExitScope(); }
-};
-
-void EnterIsolate() {
+Dart_Isolate CreateIsolate() {
   static const vm::ProgramImage& image = [&]() -> const vm::ProgramImage& {
     if (const char* flag = std::getenv("VM_TEST_FLAGS")) {
       EXPECT_EQ(nullptr, Dart_SetVMFlags(1, &flag));
@@ -33,28 +27,46 @@ void EnterIsolate() {
     return *new vm::ProgramImage;
   }();
   char* error = nullptr;
-  EXPECT_TRUE(Dart_CreateIsolateGroup("test", &image, nullptr, nullptr, &error)) << error;
+  if (Dart_CurrentIsolate()) Dart_ExitIsolate();
+  const Dart_Isolate isolate = Dart_CreateIsolateGroup("test", &image, nullptr, nullptr, &error);
+  EXPECT_TRUE(isolate) << error;
+  return isolate;
 }
 
 }  // namespace
 
+// The isolate and the framework of one world. Several may be there side by side.
+class WidgetWorld::Scope {
+ public:
+  explicit Scope(WidgetWorld& world) {
+    if (Dart_CurrentIsolate() != world.isolate_) {
+      if (Dart_CurrentIsolate()) Dart_ExitIsolate();
+      Dart_EnterIsolate(world.isolate_);
+    }
+    if (world.recorder_) world.recorder_->Activate();
+    Dart_EnterScope();
+  }
+  ~Scope() { Dart_ExitScope(); }
+};
+
 // UI tasks wait for the end of the cycle and run here.
 class WidgetWorld::DirectScheduler : public SchedulerDelegate {
  public:
+  explicit DirectScheduler(WidgetWorld& world) : world_(world) {}
   void ScheduleUpdate() override {}
   void PostUITask(base::Closure task) override { tasks_.push_back(std::move(task)); }
   void SetSchedulerClient(base::WeakPtr<SchedulerClient>) override {}
   void FlushTasks() override {
-    const Scope scope;
+    const Scope scope(world_);
     for (const base::Closure& task : std::exchange(tasks_, {})) task();
   }
 
  private:
+  WidgetWorld& world_;
   std::vector<base::Closure> tasks_;
 };
 
-WidgetWorld::WidgetWorld() {
-  EnterIsolate();
+WidgetWorld::WidgetWorld() : isolate_(CreateIsolate()) {
   base::MessageLoop::EnsureInitializedForCurrentThread();
   const auto& runner = base::MessageLoop::GetCurrent().GetRunner();
   window_data_ = std::make_shared<WindowData>(runner);
@@ -64,14 +76,14 @@ WidgetWorld::WidgetWorld() {
   window_ = std::shared_ptr<Window>(std::make_shared<int>(), reinterpret_cast<Window*>(&nothing));
   context_ = std::shared_ptr<const WidgetContext>(new WidgetContext{
       window_data_->slots, WindowRef{window_, window_data_}, TaskRunners{runner, runner, runner}});
-  scheduler_ = std::make_shared<DirectScheduler>();
+  scheduler_ = std::make_shared<DirectScheduler>(*this);
   recorder_ = std::make_unique<SlotRecorder>(window_data_->slots);
 }
 
 WidgetWorld::~WidgetWorld() {
   sink_ = nullptr;
   {
-    const Scope scope;
+    const Scope scope(*this);
     base::MessageLoop::GetCurrent().loop()->FlushTasks();
   }
   Dart_ShutdownIsolate();
@@ -95,7 +107,7 @@ void WidgetDocument::Update() {
 
 void WidgetDocument::Layout() {
   {
-    const Scope scope;
+    const Scope scope(*this);
     for (YogaNode* node : recorder_->LayoutRoots(RootObject())) node->CalculateLayout(400, 800);
     for (YogaNode* node : recorder_->TakeLayoutFinishedPending()) {
       const Rect box = node->box();
@@ -106,12 +118,15 @@ void WidgetDocument::Layout() {
 }
 
 void WidgetDocument::RunTasks() {
-  const Scope scope;
+  const Scope scope(*this);
   base::MessageLoop::GetCurrent().loop()->FlushTasks();
 }
 
 void WidgetDocument::CollectGarbage() {
-  Dart_CollectGarbage();
+  {
+    const Scope scope(*this);
+    Dart_CollectGarbage();
+  }
   RunTasks();
 }
 
@@ -120,7 +135,7 @@ int WidgetDocument::RootObject() {
 }
 
 std::string WidgetDocument::RenderTree() {
-  const Scope scope;
+  const Scope scope(*this);
   return recorder_->RenderTree(RootObject());
 }
 
@@ -134,7 +149,7 @@ std::vector<std::string> WidgetDocument::CallsOf(const std::function<void()>& ed
 }
 
 std::string WidgetDocument::WithNames(std::string line) {
-  const Scope scope;
+  const Scope scope(*this);
   std::map<std::string, std::string> names;
   for (ShadowNode* node = &root(); node; node = NextInOrder(*node)) {
     if (node->id().IsEmpty() && node != &root()) continue;

@@ -21,7 +21,9 @@ class WidgetWorld {
   ~WidgetWorld();
 
   class DirectScheduler;
+  class Scope;
 
+  const Dart_Isolate isolate_;
   std::shared_ptr<Window> window_;
   std::shared_ptr<WindowData> window_data_;
   std::shared_ptr<const WidgetContext> context_;

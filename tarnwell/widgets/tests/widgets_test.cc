@@ -1,6 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarnwell/shadow/fragment.h"
 #include "tarnwell/widgets/tests/widget_document.h"
 
 // What an edit of the document says to the framework.
@@ -74,6 +81,241 @@ TEST_F(WidgetsTest, BoxesAreThoseOfTheLayout) {
             "   20 10 100 50\n"
             "   0 60 200 40\n"
             "   0 100 400 0\n");
+}
+
+TEST_F(WidgetsTest, FixedBoxesStandInFrontOfThePageInTheOrderOfTheDocument) {
+  page.SetStyle(Node("z"), "height:20px");
+  page.Update();
+  page.Layout();
+  const std::string before = page.RenderTree();
+
+  page.Add(Node("z"), "view#late {position:fixed;left:7px;width:1px;height:1px}");
+  page.Add(Node("a"), "view#early {position:fixed;left:5px;width:1px;height:1px}");
+  page.Update();
+  page.Layout();
+  // The placeholders have no size.
+  EXPECT_EQ(page.RenderTree(),
+            "0 0 400 800\n"
+            " 0 0 400 800\n"
+            "  0 0 400 20\n"
+            "   0 0 400 0\n"
+            "    0 0 -1 -1\n"
+            "   0 0 400 0\n"
+            "   0 0 400 20\n"
+            "    0 0 -1 -1\n"
+            " 5 0 1 1\n"
+            " 7 0 1 1\n");
+
+  page.Remove(Node("a"));
+  page.Update();
+  page.Layout();
+  EXPECT_EQ(page.RenderTree(),
+            "0 0 400 800\n"
+            " 0 0 400 800\n"
+            "  0 0 400 20\n"
+            "   0 0 400 0\n"
+            "   0 0 400 20\n"
+            "    0 0 -1 -1\n"
+            " 7 0 1 1\n");
+}
+
+TEST_F(WidgetsTest, LayoutCallbacksHearOfChangedBoxes) {
+  // A width that rounding changes counts as changed whenever it is read.
+  ShadowNode& rounded = page.Add(page.root(), "view#r {width:10.015625px;height:50px}");
+  ShadowNode& plain = page.Add(page.root(), "view#p {width:10px;height:50px}");
+  int rounded_calls = 0, plain_calls = 0;
+  rounded.SetOnLayoutCallback([&](Rect) { ++rounded_calls; });
+  plain.SetOnLayoutCallback([&](Rect box) {
+    EXPECT_EQ(box.width, 10);
+    ++plain_calls;
+  });
+  page.Add(rounded, "view#x");
+  page.Add(plain, "view#y");
+  page.Update();
+  page.Layout();
+  for (const char* height : {"height:1px", "height:2px", "height:3px"}) {
+    page.SetStyle(Node("x"), height);
+    page.SetStyle(Node("y"), height);
+    page.Update();
+    page.Layout();
+  }
+  EXPECT_EQ(rounded_calls, 4);
+  EXPECT_EQ(plain_calls, 1);
+}
+
+TEST_F(WidgetsTest, AnswersComeAfterTheLayout) {
+  std::vector<std::pair<Rect, Rect>> answers;
+  ShadowNode& x = page.Add(Node("a"), "view#x {width:10px;height:10px;margin:5px}");
+  x.SetOnLayoutFinished(
+      [&](Rect in_window, Rect in_parent) { answers.emplace_back(in_window, in_parent); });
+  page.Update();
+  EXPECT_TRUE(answers.empty());
+  page.Layout();
+  page.Layout();
+  ASSERT_EQ(answers.size(), 1);
+  EXPECT_EQ(answers[0].second, (Rect{5, 5, 10, 10}));
+}
+
+TEST_F(WidgetsTest, PseudoNodesComeAndGo) {
+  WidgetDocument page(".x::before{content:\"\";width:5px} .y::after{content:\"\";width:6px}");
+  ShadowNode& host = page.Build(page.root(), {"view#h.y", " view#c"});
+  page.Update();
+  page.Layout();
+  const auto calls = page.CallsOf([&] { page.SetClass(host, "x y"); });
+  ASSERT_EQ(calls.size(), 3);
+  EXPECT_TRUE(calls[2].starts_with("ConnectorInsertChild(h.YGConnector, 0, ") &&
+              calls[2].ends_with(", c)"))
+      << calls[2];
+  const auto removed = page.CallsOf([&] { page.SetClass(host, "y"); });
+  ASSERT_EQ(removed.size(), 1);
+  EXPECT_TRUE(removed[0].starts_with("ConnectorRemoveChild(h.YGConnector, 0, ")) << removed[0];
+  const auto appended = page.CallsOf([&] { page.Add(host, "view#n"); });
+  EXPECT_TRUE(appended.back().starts_with("ConnectorInsertChild(h.YGConnector, 0, n, "))
+      << appended.back();
+}
+
+TEST_F(WidgetsTest, WidgetsGoWithTheLastReference) {
+  ShadowNode* host = &page.Add(page.root(), "view#h {opacity:.5}");
+  page.Add(*host, "view#c");
+  page.Update();
+  struct Counts {
+    int unmounted = 0, finalized = 0, destroyed = 0;
+  } static counts;
+  counts = {};
+  class Probe final : public WrapperWidget {
+   public:
+    explicit Probe(WidgetManager& chain) : WrapperWidget(chain, WidgetType::kGestureDetector) {}
+    ~Probe() override { ++counts.destroyed; }
+    Dart_Handle Mount() override {
+      return context().slots.Call<Slot::kMountOpacity>(FirstChildObject(), 1);
+    }
+    void WillUnmount() override { ++counts.unmounted; }
+    void FinalizeHandle() override { ++counts.finalized; }
+  };
+  page.CallsOf([&] {
+    page.tree().sink().CallWidgets(*host, [](WidgetManager& chain) {
+      chain.Ensure<Probe>(WidgetIdentifier::kGestureDetector);
+    });
+  });
+  page.Forget(*host);
+  page.Update();
+  EXPECT_EQ(counts.unmounted, 1);
+  EXPECT_EQ(counts.finalized, 1);
+  EXPECT_EQ(counts.destroyed, 0);  // The framework still has it.
+  page.CollectGarbage();
+  EXPECT_EQ(counts.destroyed, 1);
+}
+
+// --- The document as its own judge ---
+
+// Random edits with an update now and then, against the same document built from nothing.
+class EditedDocument {
+ public:
+  explicit EditedDocument(unsigned seed) : random_(seed), page_(kCss) {}
+
+  void Edit() {
+    ShadowNode& node = Any();
+    switch (Below(8)) {
+      case 0:
+      case 1:
+        page_.Add(node, Description(), Below(2) ? node.first_child() : nullptr);
+        return;
+      case 2:
+        if (&node != &page_.root()) page_.Remove(node);
+        return;
+      case 3: {
+        ShadowNode& parent = Any();
+        if (&node != &page_.root()) page_.Move(node, parent, parent.first_child());
+        return;
+      }
+      case 4: {
+        Fragment fragment;
+        for (int i = Below(4); i > 0; --i) fragment.AppendChild(page_.Create(Description()));
+        node.InsertFragmentBefore(fragment, node.first_child());
+        return;
+      }
+      case 5:
+        if (node.parent() && &node != &page_.root()) {
+          node.parent()->ReplaceChild(page_.Create(Description()), node);
+        }
+        return;
+      case 6:
+        if (&node != &page_.root()) page_.SetStyle(node, Style());
+        return;
+      default:
+        if (&node != &page_.root()) page_.SetClass(node, Classes());
+        return;
+    }
+  }
+
+  void Update() {
+    page_.Update();
+    if (Below(2)) page_.Layout();
+  }
+
+  void Check() {
+    page_.Update();
+    page_.Layout();
+    page_.Layout();
+    WidgetDocument fresh(kCss);
+    fresh.CopyFrom(page_);
+    fresh.Update();
+    fresh.Layout();
+    ASSERT_EQ(page_.RenderTree(), fresh.RenderTree());
+    for (const std::string& call : page_.recorder().Take()) {
+      ASSERT_FALSE(call.starts_with("ERROR")) << call;
+    }
+  }
+
+ private:
+  static constexpr const char* kCss =
+      ".o{opacity:.5} .f{filter:blur(1px)} .c{overflow:hidden} .b::before{content:\"\";width:3px;"
+      "height:2px} .p{position:fixed;top:9px} .n{display:none} .w{width:20px} "
+      ".a::after{content:\"\";"
+      "height:1px} .h .w{opacity:.2}";
+
+  int Below(int n) { return static_cast<int>(random_() % static_cast<unsigned>(n)); }
+
+  ShadowNode& Any() {
+    std::vector<ShadowNode*> nodes;
+    for (ShadowNode* node = &page_.root(); node; node = TestDocument::NextInOrder(*node)) {
+      nodes.push_back(node);
+    }
+    return *nodes[random_() % nodes.size()];
+  }
+
+  std::string Classes() {
+    std::string classes;
+    for (const char* name : {"o", "f", "c", "b", "p", "n", "w", "a", "h"}) {
+      if (Below(5) == 0) classes += std::string(name) + " ";
+    }
+    return classes;
+  }
+  std::string Style() {
+    return "height:" + std::to_string(Below(30)) + "px;z-index:" + std::to_string(Below(2));
+  }
+  std::string Description() {
+    std::string classes = Classes();
+    std::ranges::replace(classes, ' ', '.');
+    if (!classes.empty()) classes.pop_back();
+    return "view" + (classes.empty() ? "" : "." + classes) + " {" + Style() + "}";
+  }
+
+  std::mt19937 random_;
+  WidgetDocument page_;
+};
+
+TEST(WidgetsJudge, EditsLeadWhereAFreshPageIs) {
+  for (unsigned seed = 0; seed < 100 && !testing::Test::HasFatalFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    EditedDocument document(seed);
+    for (int edit = 0; edit < 60; ++edit) {
+      document.Edit();
+      if (edit % 7 == 6) document.Update();
+      if (edit % 20 != 19) continue;
+      ASSERT_NO_FATAL_FAILURE(document.Check());
+    }
+  }
 }
 
 }  // namespace
