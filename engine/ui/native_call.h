@@ -39,7 +39,15 @@ class PersistentClosure {
     const auto arguments = make_arguments();
     Invoke(*state, arguments);
   }
-  const std::shared_ptr<UIDartState> state() const { return kept_->state.lock(); }
+  // When the running task is done: answers never come before their question has returned.
+  template <typename MakeArguments>
+  void CallLater(MakeArguments make_arguments) const {
+    const auto state = kept_->state.lock();
+    if (!state) return;
+    state->task_runners().ui->PostTask(
+        [closure = *this, make_arguments] { closure.Call(make_arguments); });
+  }
+  std::shared_ptr<UIDartState> state() const { return kept_->state.lock(); }
 
  private:
   struct Kept {

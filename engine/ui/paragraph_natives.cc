@@ -106,10 +106,7 @@ void FontCollection_LoadFontFromList(std::span<uint8_t> bytes, const Closure& do
                                      const Text& family) {
   UIDartState& state = UIDartState::ThrowIfUIOperationsProhibited();
   const bool is_font = state.fonts()->AddFont(bytes, family);
-  // Like every answer it comes when the caller has returned.
-  state.task_runners().ui->PostTask([done, is_font] {
-    done.Call([is_font] { return std::array{is_font ? Dart_True() : Dart_False()}; });
-  });
+  done.CallLater([is_font] { return std::array{is_font ? Dart_True() : Dart_False()}; });
 }
 
 }  // namespace engine::natives

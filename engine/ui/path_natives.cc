@@ -1,5 +1,6 @@
 // Paths and their measures.
 #include "engine/ui/native_call.h"
+#include "engine/ui/path_op.h"
 
 namespace engine::natives {
 namespace {
@@ -101,6 +102,14 @@ void Path_shift(Path& path, New<Path> result, Point offset) {
 }
 void Path_transform(Path& path, New<Path> result, const Matrix& matrix) {
   Make(result, path.path.Transformed(matrix));
+}
+
+// False, and nothing has changed, when one of them has no area that could be reckoned with.
+bool Path_op(Path& path, Path& first, Path& second, int64_t operation) {
+  auto combined =
+      Combine(first.path, second.path, ToEnum(operation, PathOperation::kReverseDifference));
+  if (combined) path.path = std::move(*combined);
+  return combined.has_value();
 }
 
 bool Path_contains(Path& path, Point point) { return path.path.Contains(point); }

@@ -15,6 +15,8 @@
 
 namespace engine {
 
+class ImageGenerator;
+
 // ---- Drawing --------------------------------------------------------------------------------
 
 // A canvas records into what its recorder ends. What is drawn after that goes nowhere.
@@ -50,6 +52,20 @@ struct CanvasImageFilter : Peer {
 
 struct CanvasImage : Peer {
   std::shared_ptr<const DlImage> image;
+};
+struct ImmutableBuffer : Peer {
+  std::shared_ptr<const std::vector<uint8_t>> bytes;
+};
+struct ImageDescriptor : Peer {
+  std::shared_ptr<const ImageGenerator> generator;
+};
+struct Codec : Peer {
+  std::shared_ptr<const ImageGenerator> generator;
+  int width = 0;  // of the frames that it gives
+  int height = 0;
+  int next_frame = 0;
+  // The frames that later ones may be drawn over.
+  std::vector<std::shared_ptr<const Bitmap>> frames;
 };
 
 // Triangles, three corners each.

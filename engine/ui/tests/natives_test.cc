@@ -7,6 +7,7 @@
 
 #include "engine/raster/raster.h"
 #include "engine/ui/dart_ui_table.h"
+#include "engine/ui/path_op.h"
 #include "engine/ui/ui_dart_state.h"
 #include "engine/ui/ui_objects.h"
 
@@ -110,6 +111,39 @@ TEST_F(NativesTest, MisuseIsAnErrorThatTheProgramCanCatch) {
       "Picture::toImage isn't available in this engine.\n"
       "No application 7.\n",
       errors);
+}
+
+TEST(PathOpTest, CombinesAreas) {
+  const auto square = [](float from, float to) { return Path::FromRect({from, from, to, to}); };
+  Path frame = square(0, 30);  // with a hole, wound the other way
+  const Point hole[] = {{10, 10}, {10, 20}, {20, 20}, {20, 10}};
+  frame.AddPolygon(hole, true);
+  Path star;  // crosses itself: its middle lies in it twice
+  const Point points[] = {{15, 0}, {24, 28}, {0, 11}, {30, 11}, {6, 28}};
+  star.AddPolygon(points, true);
+  star.set_fill_type(FillType::kEvenOdd);
+  const Path circle = Path::FromOval({0, 0, 30, 30});
+  const struct {
+    Path first, second;
+  } kPairs[] = {{frame, square(5, 15)}, {star, circle}, {circle, frame}, {frame, star}};
+  for (const auto& [first, second] : kPairs) {
+    for (int operation = 0; operation <= 4; ++operation) {
+      const auto combined = Combine(first, second, static_cast<PathOperation>(operation));
+      ASSERT_TRUE(combined);
+      int different = 0;
+      for (float y = 0.53f; y < 32; ++y) {
+        for (float x = 0.47f; x < 32; ++x) {
+          const bool a = first.Contains({x, y}), b = second.Contains({x, y});
+          const bool expected[] = {a && !b, a && b, a || b, a != b, b && !a};
+          different += combined->Contains({x, y}) != expected[operation];
+        }
+      }
+      EXPECT_LE(different, 2) << operation;  // a curve has become lines
+    }
+  }
+  Path endless;
+  endless.LineTo({INFINITY, 0});
+  EXPECT_FALSE(Combine(endless, frame, PathOperation::kUnion));
 }
 
 TEST(DartUiTableTest, HasEveryNameAndNoOther) {
