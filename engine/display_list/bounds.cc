@@ -107,9 +107,7 @@ class BoundsWalker {
   void Take(const op::DrawRRect& draw) { Add(PaintedBounds(draw.paint, draw.rrect.rect)); }
   void Take(const op::DrawPath& draw) { Add(PaintedBounds(draw.paint, draw.path.Bounds())); }
   void Take(const op::DrawImage& draw) { Add(PaintedBounds(draw.paint, draw.destination)); }
-  void Take(const op::DrawGlyphs& draw) {
-    Add(PaintedBounds(draw.paint, GlyphBounds(*draw.run).Shift(draw.origin)));
-  }
+  void Take(const op::DrawGlyphs& draw) { Add(DrawnBounds(draw)); }
   void Take(const op::DrawList& draw) { Add(draw.list->bounds()); }
 
   std::vector<State> states_{State()};
@@ -150,6 +148,10 @@ Rect PaintedBounds(const DlPaint& paint, const Rect& shape) {
   }
   const Rect painted = reach > 0 ? shape.Sorted().Outset(reach, reach) : shape.Sorted();
   return paint.image_filter ? FilteredBounds(*paint.image_filter, painted) : painted;
+}
+
+Rect DrawnBounds(const op::DrawGlyphs& draw) {
+  return PaintedBounds(draw.paint, GlyphBounds(*draw.run).Shift(draw.origin));
 }
 
 Rect DrawnBounds(std::span<const DlOperation> operations) {

@@ -18,6 +18,8 @@ Rect PaintedBounds(const DlPaint& paint, const Rect& shape);
 // A rectangle around everything that the operations draw, in the coordinates of the first one. A
 // restore too many ends them.
 Rect DrawnBounds(std::span<const DlOperation> operations);
+// The same of one, without opening its font.
+Rect DrawnBounds(const op::DrawGlyphs& draw);
 
 // The same, and tells each layer where its content ends, so that it takes no more pixels than that.
 Rect LimitLayers(std::span<DlOperation> operations);

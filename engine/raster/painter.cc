@@ -423,6 +423,11 @@ bool Painter::DrawnThroughFilter(const Operation& draw) {
   return true;
 }
 
+bool Painter::IsOutside(const Rect& bounds) {
+  const Rect seen = state().plane.MapBounds(bounds).Outset(1, 1);
+  return RoundOut(seen).Intersect(state().clip).IsEmpty();
+}
+
 void Painter::Take(const op::DrawPaint& draw) {
   if (DrawnThroughFilter(draw)) return;
   DlPaint paint = draw.paint;
@@ -472,7 +477,7 @@ void Painter::Take(const op::DrawImage& draw) {
 }
 
 void Painter::Take(const op::DrawGlyphs& draw) {
-  if (DrawnThroughFilter(draw)) return;
+  if (DrawnThroughFilter(draw) || IsOutside(DrawnBounds(draw))) return;
   ScaledFont font = OpenScaledFont(*draw.run, state().plane);
   if (!font.font) return;
   if (font.has_colors && (draw.paint.color >> 24) < 255) {
@@ -494,8 +499,7 @@ void Painter::Take(const op::DrawList& draw) {
   std::optional<Rect> bounds;
   if (depth[0] == 0 && depth[1] == 0 && depth[3] == 0) {
     bounds = draw.list->bounds();
-    const Rect seen = state().plane.MapBounds(*bounds).Outset(1, 1);
-    if (RoundOut(seen).Intersect(state().clip).IsEmpty()) return;
+    if (IsOutside(*bounds)) return;
   }
   if (draw.opacity < 1) {
     const auto alpha = static_cast<uint32_t>(draw.opacity * 255 + 0.5f);

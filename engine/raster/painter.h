@@ -84,6 +84,8 @@ class Painter {
   void Take(const op::DrawGlyphs& draw);
   void Take(const op::DrawList& draw);
 
+  // Of the part that is drawn.
+  bool IsOutside(const Rect& bounds);
   template <typename Operation>
   bool DrawnThroughFilter(const Operation& draw);
   void Clip(const Path& path, bool anti_alias);
