@@ -111,7 +111,9 @@ Spacing AlignContentSpacing(AlignContent align, Length free, size_t count) {
 }
 
 // Grows or shrinks the items of a line from their base sizes until they fill `room`. Those that hit
-// one of their limits keep it, and the others share what is left.
+// one of their limits keep it, and the others share what is left. Hits of minimum and maximum in
+// the same round both count, as authors of mini-apps know it; a browser would first look at the
+// larger sum.
 void FlexItemsToFill(std::span<FlexItem> items, Axis main, Length room, Arena& arena) {
   const Arena::Scope scope(arena);
   Length used = 0;

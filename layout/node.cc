@@ -142,15 +142,15 @@ void Node::clear_caches() {
 // Ancestors that are being laid out asked for this themselves, through the callback of a measured
 // node; what they found out in this pass stays true.
 void Node::clear_caches_of_ancestors() {
-  for (Node* node = parent_; node && !node->told_ && !node->busy; node = node->parent_)
+  for (Node* node = parent_; node && !node->ancestors_know_ && !node->busy; node = node->parent_)
     node->clear_caches();
 }
 
 void Node::mark_dirty() {
-  for (Node* node = this; node && !node->told_;) {
+  for (Node* node = this; node && !node->ancestors_know_;) {
     Node* const parent = node->parent_;
     node->clear_caches();
-    node->told_ = true;
+    node->ancestors_know_ = true;
     if (!node->dirty_) {
       node->dirty_ = true;
       if (node->dirty_callback) node->dirty_callback(node);
@@ -176,13 +176,15 @@ void Node::mark_subtree_dirty() {
 
 // After a layout the caches are full again, so nobody may count as told any more.
 void Node::settle_marks(bool dry) {
-  const auto is_marked = [dry](const Node* node) { return dry ? node->told_ : node->dirty_; };
+  const auto is_marked = [dry](const Node* node) {
+    return dry ? node->ancestors_know_ : node->dirty_;
+  };
   std::vector<Node*> open;
   if (is_marked(this)) open.push_back(this);
   while (!open.empty()) {
     Node* const node = open.back();
     open.pop_back();
-    node->told_ = false;
+    node->ancestors_know_ = false;
     if (!dry) node->dirty_ = false;
     std::copy_if(node->children_.begin(), node->children_.end(), std::back_inserter(open),
                  is_marked);

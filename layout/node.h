@@ -142,7 +142,7 @@ class Node {
 
   bool dirty_ = true;
   // The caches of this node are empty and all of its ancestors know that.
-  bool told_ = true;
+  bool ancestors_know_ = true;
   mutable bool base_dependence_known_ = false;
   mutable bool depends_on_parent_[2] = {};
   Node* parent_ = nullptr;

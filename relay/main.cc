@@ -1,7 +1,7 @@
 // Carries debugging messages unchanged between a phone on USB and the WebSocket endpoint of the
 // development tool, and holds them while the other side is away:
 //
-//   VZRemoteDebugProxy [--usbport=PORT] [--wsurl=URL]
+//   VZRemoteDebugProxy [--usbport=PORT] [--wsurl=URL] [--usbmuxd=SOCKET]
 
 #include <climits>
 #include <csignal>
@@ -44,13 +44,11 @@ int Run(std::span<char*> arguments) {
     return EXIT_FAILURE;
   }
 
-  // The tests bring a service of their own.
-  const char* usbmuxd = std::getenv("VZ_RELAY_TEST_USBMUXD");
+  const std::string usbmuxd = FindArgument(arguments, "--usbmuxd=", "/var/run/usbmuxd");
   net::io_context context(1);
   Mailbox phone_to_tool;
   Mailbox tool_to_phone;
-  UsbChannel phone(context, static_cast<uint16_t>(port), usbmuxd ? usbmuxd : "/var/run/usbmuxd",
-                   phone_to_tool, tool_to_phone);
+  UsbChannel phone(context, static_cast<uint16_t>(port), usbmuxd, phone_to_tool, tool_to_phone);
   WebSocketChannel tool(context, std::move(*url), tool_to_phone, phone_to_tool);
   phone.Start();
   tool.Start();

@@ -1,8 +1,8 @@
 #include "css/cascade/linked_rule.h"
 
-#include "css/cascade/rule_text.h"
 #include "css/parser/selectors.h"
 #include "css/parser/text.h"
+#include "css/sheet/rule_text.h"
 #include "css/values/css_text.h"
 
 namespace bo {

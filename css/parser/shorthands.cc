@@ -182,7 +182,7 @@ struct AnimationItem {
 };
 
 // One layer of a background or a mask. The colour is that of the whole background.
-struct Layer {
+struct BackgroundLayer {
   std::optional<Color> color;
   std::optional<BackgroundImageItem> image;
   std::optional<BackgroundRepeatItem> repeat;
@@ -194,7 +194,7 @@ struct Layer {
 };
 
 // A position, maybe with "/" and a size behind it.
-auto position_into(Layer& layer, TokenStream& in) {
+auto position_into(BackgroundLayer& layer, TokenStream& in) {
   return [&] {
     layer.position = position(in);
     if (!layer.position || !in.accept('/')) return layer.position.has_value();
@@ -204,7 +204,7 @@ auto position_into(Layer& layer, TokenStream& in) {
 }
 
 // A single box is for both.
-void complete_boxes(Layer& layer) {
+void complete_boxes(BackgroundLayer& layer) {
   if (layer.origin && !layer.clip) layer.clip = BackgroundClipItem(*layer.origin);
 }
 static_assert(int(BackgroundOriginItem::ContentBox) == int(BackgroundClipItem::ContentBox));
@@ -229,24 +229,24 @@ void declare_positions(Declarations& out, Array<BackgroundPositionItem> items) {
 // The parts that backgrounds and masks share and declare alike.
 template <PropertyTag images, PropertyTag repeats, PropertyTag positions, PropertyTag positions_x,
           PropertyTag positions_y, PropertyTag sizes>
-void declare_images(Declarations& out, std::vector<Layer>& layers) {
+void declare_images(Declarations& out, std::vector<BackgroundLayer>& layers) {
   using Edge = BackgroundPositionValue;
   const Length zero(as<Length::Ratio>, 0.0f);
   const BackgroundPositionItem corner(as<BackgroundPositionItem::Pos>, Edge(as<Edge::Left>, zero),
                                       Edge(as<Edge::Top>, zero));
   constexpr auto tiled = BackgroundRepeatValue::Repeat;
-  declare_parts<images>(out, layers, &Layer::image, BackgroundImageItem::None);
-  declare_parts<repeats>(out, layers, &Layer::repeat, RepeatPair{tiled, tiled});
+  declare_parts<images>(out, layers, &BackgroundLayer::image, BackgroundImageItem::None);
+  declare_parts<repeats>(out, layers, &BackgroundLayer::repeat, RepeatPair{tiled, tiled});
   declare_positions<positions, positions_x, positions_y>(
-      out, take_parts(layers, &Layer::position, corner));
-  declare_parts<sizes>(out, layers, &Layer::size, BackgroundSizeItem::Auto);
+      out, take_parts(layers, &BackgroundLayer::position, corner));
+  declare_parts<sizes>(out, layers, &BackgroundLayer::size, BackgroundSizeItem::Auto);
 }
 
 template <PropertyTag origins, PropertyTag clips>
-void declare_boxes(Declarations& out, std::vector<Layer>& layers) {
+void declare_boxes(Declarations& out, std::vector<BackgroundLayer>& layers) {
   std::ranges::for_each(layers, complete_boxes);
-  declare_parts<origins>(out, layers, &Layer::origin, BackgroundOriginItem::PaddingBox);
-  declare_parts<clips>(out, layers, &Layer::clip, BackgroundClipItem::BorderBox);
+  declare_parts<origins>(out, layers, &BackgroundLayer::origin, BackgroundOriginItem::PaddingBox);
+  declare_parts<clips>(out, layers, &BackgroundLayer::clip, BackgroundClipItem::BorderBox);
 }
 
 }  // namespace
@@ -321,11 +321,11 @@ bool mask_position(TokenStream& in, Declarations& out) {
 }
 
 bool background(TokenStream& in, Declarations& out) {
-  std::vector<Layer> layers;
+  std::vector<BackgroundLayer> layers;
   const auto read_layer = [&] {
     // Only the last layer may have a colour, behind all images.
     if (!layers.empty() && layers.back().color) return false;
-    Layer& layer = layers.emplace_back();
+    BackgroundLayer& layer = layers.emplace_back();
     return in_any_order(in, into(layer.color, in, color), into(layer.image, in, image),
                         into(layer.repeat, in, repeat), position_into(layer, in),
                         into(layer.attachment, in, keyword<BackgroundAttachmentItem>),
@@ -338,16 +338,16 @@ bool background(TokenStream& in, Declarations& out) {
   declare_images<Property::BackgroundImage, Property::BackgroundRepeat,
                  Property::BackgroundPosition, Property::BackgroundPositionX,
                  Property::BackgroundPositionY, Property::BackgroundSize>(out, layers);
-  declare_parts<Property::BackgroundAttachment>(out, layers, &Layer::attachment,
+  declare_parts<Property::BackgroundAttachment>(out, layers, &BackgroundLayer::attachment,
                                                 BackgroundAttachmentItem::Scroll);
   declare_boxes<Property::BackgroundOrigin, Property::BackgroundClip>(out, layers);
   return true;
 }
 
 bool mask(TokenStream& in, Declarations& out) {
-  std::vector<Layer> layers;
+  std::vector<BackgroundLayer> layers;
   const auto read_layer = [&] {
-    Layer& layer = layers.emplace_back();
+    BackgroundLayer& layer = layers.emplace_back();
     return in_any_order(in, into(layer.image, in, image), into(layer.repeat, in, repeat),
                         position_into(layer, in),
                         into(layer.origin, in, keyword<BackgroundOriginItem>),

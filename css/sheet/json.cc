@@ -1,7 +1,7 @@
 #include "css/sheet/json.h"
 
-#include "css/cascade/rule_text.h"
 #include "css/parser/text.h"
+#include "css/sheet/rule_text.h"
 #include "css/values/css_text.h"
 #include "css/values/keyword_text.h"
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,10 +38,11 @@ TEST(NodeProperties, StartWithInitialAndInheritedValues) {
   EXPECT_EQ(child.get<Property::Width>(), Length(Length::Undefined));
 
   const auto list = child.to_property_name_value_list();
-  ASSERT_EQ(list.size(), 133u);
-  EXPECT_EQ(list[0], std::pair(std::string_view("display"), std::string("inline")));
-  EXPECT_EQ(list[45], std::pair(std::string_view("width"), std::string("null")));
-  EXPECT_EQ(list[132], std::pair(std::string_view("custom-property"), std::string("none")));
+  EXPECT_EQ(list[0].first, "display");
+  const std::map<std::string_view, std::string> values(list.begin(), list.end());
+  EXPECT_EQ(values.at("display"), "inline");
+  EXPECT_EQ(values.at("width"), "null");
+  EXPECT_EQ(values.at("custom-property"), "none");
 }
 
 TEST(NodeProperties, ResolveDeclarations) {

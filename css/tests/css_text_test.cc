@@ -6,7 +6,7 @@
 
 #include "css/cascade/library.h"
 #include "css/cascade/linked_rule.h"
-#include "css/cascade/rule_text.h"
+#include "css/sheet/rule_text.h"
 #include "css/parser/declarations.h"
 #include "css/parser/selectors.h"
 #include "css/sheet/json.h"

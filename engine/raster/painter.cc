@@ -140,7 +140,7 @@ void BlurMask(Mask& mask, const MaskBlur& blur, const Point& sigma) {
 }  // namespace
 
 Painter::Painter(const PixelView& target) {
-  Layer base;
+  SavedLayer base;
   base.view = target;
   base.surface = SurfaceOf(target);
   base.cairo.reset(cairo_create(base.surface.get()));
@@ -197,7 +197,7 @@ void Painter::SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
   }
   region = region.Intersect(RoundOut(plane.MapBounds(content)));
 
-  Layer layer;
+  SavedLayer layer;
   layer.from_total = layers_.back().from_total;
   layer.paint = paint;
   layer.filter_scale = plane;
@@ -216,7 +216,7 @@ void Painter::SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
   cairo_surface_mark_dirty(layers_.back().surface.get());
 }
 
-void Painter::BeginLayer(Layer layer, const IRect& bounds) {
+void Painter::BeginLayer(SavedLayer layer, const IRect& bounds) {
   layer.parent_clip = state().clip;
   if (!bounds.IsEmpty() && bounds.Width() <= kLongestEdge && bounds.Height() <= kLongestEdge) {
     layer.bitmap = Bitmap::Allocate(bounds.Width(), bounds.Height());
@@ -233,7 +233,7 @@ void Painter::BeginLayer(Layer layer, const IRect& bounds) {
 }
 
 void Painter::EndLayer() {
-  Layer layer = std::move(layers_.back());
+  SavedLayer layer = std::move(layers_.back());
   layers_.pop_back();
   layer.cairo.reset();
   cairo_surface_flush(layer.surface.get());
@@ -297,7 +297,7 @@ void Painter::BeginPerspective() {
     state().hidden = true;
     return;
   }
-  Layer layer;
+  SavedLayer layer;
   layer.from_total = flat * *from_total;
   layer.warp = perspective * *unscaled;
   BeginLayer(std::move(layer), RoundOut(flat.MapBounds(seen)).Outset(1, 1));

@@ -25,7 +25,7 @@ class Painter {
 
  private:
   // Pixels that are being drawn into: the target, and above it one for each open layer.
-  struct Layer {
+  struct SavedLayer {
     std::shared_ptr<Bitmap> bitmap;
     PixelView view;
     CairoSurface surface;
@@ -63,7 +63,7 @@ class Painter {
   void Restore();
   void SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
                  const ImageFilter* backdrop);
-  void BeginLayer(Layer layer, const IRect& bounds);
+  void BeginLayer(SavedLayer layer, const IRect& bounds);
   void EndLayer();
   void SettleTransform();
   void BeginPerspective();
@@ -93,7 +93,7 @@ class Painter {
   // Blends the source onto the current layer: as far as `mask` covers it, or all of `region`.
   void Blend(const Source& source, const IRect& region, DlBlendMode mode, const Mask* mask);
 
-  std::vector<Layer> layers_;
+  std::vector<SavedLayer> layers_;
   std::vector<State> states_;
   std::vector<ListPlace> lists_;
 };

@@ -220,12 +220,10 @@ class UsbmuxdRequest {
   }
 }
 
-function startRelay(t, args, env = {}) {
+// Looks for phones on USB only where the test has some.
+function startRelay(t, args, usbmuxd = '/nonexistent') {
   const program = path.join(process.env.BIN, 'VZRemoteDebugProxy');
-  const relay = spawn(program, args, {
-    stdio: ['ignore', 'ignore', 'pipe'],
-    env: { ...process.env, VZ_RELAY_TEST_USBMUXD: '/nonexistent', ...env },
-  });
+  const relay = spawn(program, [...args, `--usbmuxd=${usbmuxd}`], { stdio: ['ignore', 'ignore', 'pipe'] });
   t.after(() => relay.kill());
   const log = new Arrivals();
   readline.createInterface(relay.stderr).on('line', (line) => log.push(line));

@@ -20,7 +20,7 @@ describe('a phone on USB', { concurrency: true, timeout: 120_000 }, () => {
     const port = await freePort();
     const tools = await listen(t, LOCAL, Tool);
     const relay = startRelay(t, [`--usbport=${port}`, `--wsurl=ws://127.0.0.1:${tools.port}/`],
-      { VZ_RELAY_TEST_USBMUXD: service });
+      service);
     const watch = await requests.next();
     assert.equal(watch.text, '100000000000000003000000 tag');
     watch.answer(0);

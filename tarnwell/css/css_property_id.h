@@ -19,7 +19,9 @@ enum class CSSPropertyID : uint8_t {
 #include "tarnwell/css/css_properties.inc"
 };
 inline constexpr size_t kLastCSSPropertyID = static_cast<size_t>(CSSPropertyID::kVariable);
-static_assert(kLastCSSPropertyID == 125);
+static_assert(kLastCSSPropertyID == 125,
+              "Scripts and the framework know these numbers: a new row goes to the end of "
+              "css_properties.inc, before Variable, and only the last number changes here");
 
 // "kBorderLeftWidth", for log lines; empty beyond the last id.
 constexpr std::string_view EnumeratorName(CSSPropertyID id) {

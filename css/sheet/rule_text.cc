@@ -1,4 +1,4 @@
-#include "css/cascade/rule_text.h"
+#include "css/sheet/rule_text.h"
 
 #include <algorithm>
 
