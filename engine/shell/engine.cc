@@ -46,6 +46,7 @@ Engine::RunStatus Engine::LaunchRootIsolate(RunConfiguration configuration) {
   if (!state) return RunStatus::kFailure;
   state_ = state;
   owns_isolate_ = true;
+  state->set_impeller_enabled(parts_.settings->enable_impeller);
   if (const auto& print = parts_.settings->log_message_callback) {
     state->print = [print](const std::string& text) { print("flutter", text); };
   }

@@ -48,8 +48,4 @@ void Rasterizer::ReportPixels(const Bitmap& frame) {
   frame_rasterized_(reinterpret_cast<const uint8_t*>(reported_pixels_.data()), frame.byte_size());
 }
 
-std::shared_ptr<Bitmap> Rasterizer::DrawSnapshot(const DisplayList& list, int width, int height) {
-  return DrawToBitmap(list, width, height);
-}
-
 }  // namespace engine

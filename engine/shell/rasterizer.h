@@ -37,7 +37,6 @@ class Rasterizer final : public SnapshotDelegate {
 
   TextureRegistry& textures() { return textures_; }
 
-  std::shared_ptr<Bitmap> DrawSnapshot(const DisplayList& list, int width, int height) override;
   SurfaceContext& surface_context() override { return surface_context_; }
   SyncSwitch& gpu_disabled() override { return gpu_disabled_; }
   int64_t GetApplicationId() const override { return application_id_; }

@@ -14,6 +14,15 @@ namespace engine::natives {
 void Image_dispose(Image& image) { image.image = nullptr; }
 int64_t Image_width(Image& image) { return image.image ? image.image->width() : 0; }
 int64_t Image_height(Image& image) { return image.image ? image.image->height() : 0; }
+
+Any NewImage(std::shared_ptr<const DlImage> image) {
+  const intptr_t no_object = 0;
+  const Dart_Handle instance = Dart_NewInstanceWithNativeFields(
+      Dart_GetClass(Dart_LookupLibrary("dart:ui"), "Image"), 1, &no_object);
+  New<Image>(instance).Make().image = std::move(image);
+  return instance;
+}
+
 int64_t Image_colorSpace(Image&) { return 0; }  // sRGB, the only one
 
 // ---- Bytes ----------------------------------------------------------------------------------
@@ -152,11 +161,7 @@ void Codec_getNextFrame(Codec& codec, const Closure& done) {
   const auto pixels = DecodeNextFrame(codec, error);
   done.CallLater([pixels, duration, error] {
     if (!pixels) return std::array{Dart_Null(), vm::HandleOf(vm::NewString(error))};
-    const intptr_t no_object = 0;
-    const Dart_Handle image = Dart_NewInstanceWithNativeFields(
-        Dart_GetClass(Dart_LookupLibrary("dart:ui"), "Image"), 1, &no_object);
-    New<Image>(image).Make().image = DlImage::FromBitmap(pixels);
-    return std::array{image, Dart_NewInteger(duration)};
+    return std::array{NewImage(DlImage::FromBitmap(pixels)), Dart_NewInteger(duration)};
   });
 }
 

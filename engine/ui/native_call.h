@@ -104,6 +104,9 @@ class New {
   Dart_Handle instance_;
 };
 
+// A new instance of the program's class, for a closure.
+Any NewImage(std::shared_ptr<const DlImage> image);
+
 // ---- Reading --------------------------------------------------------------------------------
 
 [[noreturn]] void ThrowMissingObject();

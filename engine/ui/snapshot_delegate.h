@@ -6,18 +6,18 @@
 #include "engine/display_list/bitmap.h"
 #include "engine/display_list/display_list.h"
 #include "engine/raster/raster.h"
+#include "engine/ui/sync_switch.h"
 
 namespace engine {
-
-class SyncSwitch;
 
 // Draws pictures that aren't shown, for one application. Used and locked on the raster thread.
 class SnapshotDelegate {
  public:
   virtual ~SnapshotDelegate() = default;
 
-  // Null when it can't have so many pixels.
-  virtual std::shared_ptr<Bitmap> DrawSnapshot(const DisplayList& list, int width, int height) = 0;
+  // On the device unless that must be left alone. Null when the device is lost or memory short.
+  std::shared_ptr<Bitmap> DrawSnapshot(const DisplayList& list, int width, int height);
+
   virtual SurfaceContext& surface_context() = 0;
   virtual SyncSwitch& gpu_disabled() = 0;
 

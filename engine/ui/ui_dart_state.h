@@ -76,6 +76,10 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
   // Gets what the program prints; standard output if there is none.
   std::function<void(const std::string& text)> print;
 
+  // Which of the two snapshot contracts holds: the switch "enable-impeller".
+  bool impeller_enabled() const { return impeller_enabled_; }
+  void set_impeller_enabled(bool enabled) { impeller_enabled_ = enabled; }
+
   // The program wants its frames more than collected garbage.
   bool is_in_latency_mode = false;
 
@@ -91,6 +95,7 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
   Dart_Isolate isolate_ = nullptr;
   std::atomic<bool> is_shutting_down_ = false;
   std::string debug_name_;
+  bool impeller_enabled_ = false;
   std::unordered_map<int64_t, std::unique_ptr<PlatformConfiguration>> configurations_;
   std::unordered_map<int64_t, std::weak_ptr<SnapshotDelegate>> snapshot_delegates_;
   std::unordered_map<int64_t, Dart_PersistentHandle> kept_;

@@ -108,7 +108,7 @@ TEST_F(NativesTest, MisuseIsAnErrorThatTheProgramCanCatch) {
       "A native was called without an object, or with one of another class.\n"
       "A native was called without an object, or with one of another class.\n"
       "The object has been created already.\n"
-      "Picture::toImage isn't available in this engine.\n"
+      "FragmentProgram::Create isn't available in this engine.\n"
       "No application 7.\n",
       errors);
 }

@@ -83,7 +83,7 @@ vm::Value Misuse(const vm::Arguments&) {
   attempt([] { ui::Canvas_save({}); });
   attempt([&] { ui::Canvas_save(path.value()); });
   attempt([&] { ui::Path_Create(path); });
-  attempt([] { ui::Picture_toImage(); });
+  attempt([] { ui::FragmentProgram_Create(); });
   attempt([] { ui::PlatformConfigurationNativeApi_ScheduleFrame(7); });
   return vm::NewString(errors);
 }

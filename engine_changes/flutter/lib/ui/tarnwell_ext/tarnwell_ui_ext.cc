@@ -7,6 +7,7 @@
 
 #include "engine/layers/layer_tree.h"
 #include "engine/ui/native_call.h"
+#include "engine_changes/flutter/lib/ui/tarnwell_ext/snapshot/tarnwell_snapshot_impeller.h"
 #include "tarnwell/base/answer.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/saturated_cast.h"
@@ -178,22 +179,15 @@ void TarnwellUIExt::SceneToImage(Dart_Handle scene, uint32_t width, uint32_t hei
     return callback({});
   }
 
-  const TaskRunners& runners = state->task_runners();
   // Whichever thread loses it, the answer is given on this one.
   const base::Answer<std::vector<uint8_t>> answer(
-      [ui = runners.ui, callback = std::move(callback)](std::vector<uint8_t> bytes) {
+      [ui = state->task_runners().ui, callback = std::move(callback)](std::vector<uint8_t> bytes) {
         base::TaskRunner::RunNowOrPostTask(
             ui, [callback, bytes = std::move(bytes)]() mutable { callback(std::move(bytes)); });
       });
-  runners.raster->PostTask([delegate = state->snapshot_delegate(application_id), io = runners.io,
-                            list = std::move(list), width = tree.width(), height = tree.height(),
-                            format, answer] {
-    const auto alive = delegate.lock();
-    const std::shared_ptr<Bitmap> bitmap =
-        alive ? alive->DrawSnapshot(*list, width, height) : nullptr;
-    if (!bitmap) return answer({});
-    io->PostTask([bitmap, format, answer] { answer(EncodeImage(*bitmap, format)); });
-  });
+  const auto rasterize = state->impeller_enabled() ? TarnwellSnapshotImpeller::RasterizeToImage
+                                                   : TarnwellSnapshotSkia::RasterizeToImage;
+  rasterize(*state, std::move(list), application_id, width, height, format, answer);
 }
 
 }  // namespace engine
