@@ -11,6 +11,7 @@ namespace host {
 
 std::vector<std::string> errors;
 Window* current = nullptr;
+std::function<void()> window_ready = [] {};
 
 namespace {
 
@@ -67,7 +68,15 @@ Window::Window(int32_t id, double pixel_ratio, int width, int height)
   EXPECT_TRUE(table_) << "The window hasn't been created.";
 }
 
+Window::Window(Size viewport)
+    : viewport_(viewport),
+      width_(static_cast<int>(viewport.width)),
+      height_(static_cast<int>(viewport.height)) {
+  current = this;
+}
+
 Window::~Window() {
+  if (!state_) return;
   if (table_) Call<Slot::kShutdownWindow>();
   Dart_ExitScope();
   state_->Close();
@@ -254,7 +263,7 @@ WindowHandle* CreateWindow(RuntimeHandle* runtime, int32_t, FfiTable* table, Obj
   reinterpret_cast<host::Window*>(runtime)->Created(table);
   return reinterpret_cast<WindowHandle*>(runtime);
 }
-void NotifyWindowReady(RuntimeHandle*, int32_t) {}
+void NotifyWindowReady(RuntimeHandle*, int32_t) { host::window_ready(); }
 void SetDevicePixelRatio(WindowHandle*, double) {}
 void OnViewportChanged(WindowHandle*, Size, EdgeInsets) {}
 void ReportFrameTiming(RuntimeHandle*, int32_t, int32_t, const double (&)[5]) {}

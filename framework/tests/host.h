@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -57,6 +58,8 @@ struct Touch {
 class Window : public engine::PlatformConfigurationClient {
  public:
   explicit Window(int32_t id = 1, double pixel_ratio = 1, int width = 100, int height = 100);
+  // For a program that the engine runs: the isolate and its frames are the engine's.
+  explicit Window(Size viewport);
   ~Window() override;
 
   template <Slot slot, typename... Arguments>
@@ -129,6 +132,8 @@ class Window : public engine::PlatformConfigurationClient {
 extern std::vector<std::string> errors;
 // Whose exported functions are called.
 extern Window* current;
+// Called when the program has a window.
+extern std::function<void()> window_ready;
 
 }  // namespace host
 
