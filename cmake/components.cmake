@@ -91,13 +91,22 @@ if(NOT EXISTS ${NODE_INCLUDE_DIR}/node_api.h)
   message(FATAL_ERROR "No node_api.h in ${NODE_INCLUDE_DIR}: run scripts/setup, or set NODE_INCLUDE_DIR")
 endif()
 
+# uses_node(TARGET): for what includes Node's or V8's headers.
+function(uses_node target)
+  # Behind the system's folders, for Node's headers bring a zlib.h and an OpenSSL of their own.
+  target_compile_options(${target} PRIVATE -idirafter ${NODE_INCLUDE_DIR})
+  if(SANITIZE MATCHES undefined)
+    # The check wants type information, and V8 is built without.
+    target_compile_options(${target} PRIVATE -fno-sanitize=vptr)
+  endif()
+endfunction()
+
 # node_addon(NAME SOURCES file... LINK library...): a shared library NAME.node in bin/.
 function(node_addon name)
   cmake_parse_arguments(PARSE_ARGV 1 ARG "" "" "SOURCES;LINK")
   add_library(${name} MODULE ${ARG_SOURCES})
   set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX .node)
-  # Behind the system's folders, for Node's headers bring a zlib.h and an OpenSSL of their own.
-  target_compile_options(${name} PRIVATE -idirafter ${NODE_INCLUDE_DIR})
+  uses_node(${name})
   target_link_libraries(${name} PRIVATE ${ARG_LINK})
 endfunction()
 

@@ -1,5 +1,6 @@
 #include "tarnwell/css/developer_log.h"
 
+#include <cstdio>
 #include <mutex>
 #include <unordered_set>
 #include <utility>
@@ -21,9 +22,23 @@ DeveloperLog& Log() {
   return log;
 }
 
+// What LogMessage has no severity for, or would end the process with.
+void WriteLine(DeveloperLogLevel level, const char* file, int32_t line, const std::string& text) {
+  const auto number = static_cast<int32_t>(level);
+  const bool is_fatal = level == DeveloperLogLevel::kFatal;
+  const std::string name = is_fatal     ? "FATAL"
+                           : number < 0 ? "VERBOSE" + std::to_string(-int64_t{number})
+                                        : "UNKNOWN";
+  std::string_view path = file;
+  if (number < 0) path.remove_prefix(path.rfind('/') + 1);
+  while (path.starts_with("../")) path.remove_prefix(3);
+  std::fprintf(stderr, "%s[%s:%.*s(%d)] %s\x1B[0m\n", is_fatal ? "\x1B[0;31m" : "", name.c_str(),
+               static_cast<int>(path.size()), path.data(), line, text.c_str());
+}
+
 }  // namespace
 
-void ReportUnsupported(std::string_view text, const char* file, int32_t line) {
+void TellDeveloper(DeveloperLogLevel level, std::string_view text, const char* file, int32_t line) {
   const std::string report(text);
   DeveloperLogHandler handler;
   {
@@ -31,8 +46,12 @@ void ReportUnsupported(std::string_view text, const char* file, int32_t line) {
     if (!Log().reported.insert(report).second) return;
     handler = Log().handler;
   }
-  base::LogMessage(base::LogSeverity::kWarning, file, line).stream() << report;
-  if (handler) handler(report);
+  if (level >= DeveloperLogLevel::kInfo && level < DeveloperLogLevel::kFatal) {
+    base::LogMessage(static_cast<base::LogSeverity>(level), file, line).stream() << report;
+  } else {
+    WriteLine(level, file, line, report);
+  }
+  if (handler) handler(level, report);
 }
 
 void SetDeveloperLogHandler(DeveloperLogHandler handler) {

@@ -49,8 +49,13 @@ base::RefPtr<Node> NodeFactory::Create(const base::AtomString& kind, const base:
     text->SetFlag(ShadowNodeFlags::kRawText);
     return text;
   }
-  const ElementClass* element = kind == kEmpty ? FindElement(tag) : nullptr;
-  return Make(element ? *element : kViewElement, tag, tree);
+  return CreateNamed(kind == kEmpty ? tag : base::AtomString(), tag, tree);
+}
+
+base::RefPtr<Node> NodeFactory::CreateNamed(const base::AtomString& element,
+                                            const base::AtomString& tag, ShadowTree& tree) {
+  const ElementClass* found = FindElement(element);
+  return Make(found ? *found : kViewElement, tag, tree);
 }
 
 }  // namespace tarnwell

@@ -42,6 +42,9 @@ struct NodeFactory {
   // that nobody knows, gives a view.
   static base::RefPtr<Node> Create(const base::AtomString& kind, const base::AtomString& tag,
                                    ShadowTree& tree);
+  // An element of the class that `element` names as a tag, but with a tag of its own.
+  static base::RefPtr<Node> CreateNamed(const base::AtomString& element,
+                                        const base::AtomString& tag, ShadowTree& tree);
 };
 
 }  // namespace tarnwell

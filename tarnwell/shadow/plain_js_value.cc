@@ -17,6 +17,13 @@ float NumberAtStartOf(const char* text) {
 
 }  // namespace
 
+PlainJSValue::PlainJSValue() = default;
+PlainJSValue::PlainJSValue(const PlainJSValue&) = default;
+PlainJSValue::PlainJSValue(PlainJSValue&&) noexcept = default;
+PlainJSValue& PlainJSValue::operator=(const PlainJSValue&) = default;
+PlainJSValue& PlainJSValue::operator=(PlainJSValue&&) noexcept = default;
+PlainJSValue::~PlainJSValue() = default;
+
 double PlainJSValue::ToNumber() const {
   if (const bool* boolean = As<bool>()) return *boolean;
   if (const double* number = As<double>()) return *number;

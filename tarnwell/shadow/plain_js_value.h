@@ -30,7 +30,12 @@ class PlainJSValue {
   using Native = base::RefPtr<qp::BindingBase>;     // One of our objects; null is undefined.
   using Bytes = std::shared_ptr<const BufferWrap>;  // An ArrayBuffer or a view of one.
 
-  PlainJSValue() = default;  // null
+  PlainJSValue();  // null
+  PlainJSValue(const PlainJSValue& other);
+  PlainJSValue(PlainJSValue&& other) noexcept;
+  PlainJSValue& operator=(const PlainJSValue& other);
+  PlainJSValue& operator=(PlainJSValue&& other) noexcept;
+  ~PlainJSValue();
   // Of numbers, texts and the types above. An AtomString reaches scripts without a copy.
   template <typename T>
   requires(!std::is_same_v<std::remove_cvref_t<T>, PlainJSValue>) PlainJSValue(T&& value)

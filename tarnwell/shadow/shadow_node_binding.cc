@@ -1,10 +1,16 @@
 #include "tarnwell/shadow/shadow_node_binding.h"
 
+#include <algorithm>
 #include <optional>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "tarnwell/base/logging.h"
+#include "tarnwell/css/stylesheet.h"
+#include "tarnwell/renderer/exports.h"
 #include "tarnwell/shadow/fragment.h"
+#include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/shadow/shadow_tree.h"
 
@@ -157,6 +163,107 @@ bool Matches(ShadowNode& self, uint32_t scope, const std::string& selector) {
   return tree && tree->style_engine().Matches(self, scope, base::String::FromUtf8(selector));
 }
 
+// --- Geometry and events ---
+
+// All edges are given, whatever the sign of the size.
+PlainJSValue::Object RectObject(const Rect& rect) {
+  return {{"x", rect.x},
+          {"y", rect.y},
+          {"width", rect.width},
+          {"height", rect.height},
+          {"top", rect.y + std::min(rect.height, 0.f)},
+          {"right", rect.x + std::max(rect.width, 0.f)},
+          {"bottom", rect.y + std::max(rect.height, 0.f)},
+          {"left", rect.x + std::min(rect.width, 0.f)}};
+}
+
+void GetBoundingClientRect(ShadowNode& self, const ScriptFunctionPtr& callback,
+                           const std::optional<bool>& sync) {
+  if (!callback) return;
+  const auto answer = [callback](const Rect& rect) {
+    callback->Call({PlainJSValue::Object{{"x", rect.x},
+                                         {"y", rect.y},
+                                         {"left", rect.x},
+                                         {"top", rect.y},
+                                         {"right", rect.x + rect.width},
+                                         {"bottom", rect.y + rect.height},
+                                         {"width", rect.width},
+                                         {"height", rect.height}}});
+  };
+  if (sync.value_or(false)) {
+    self.GetBoundingClientRect(answer);
+  } else {
+    self.SetOnLayoutFinished([answer](const Rect& in_window, const Rect&) { answer(in_window); });
+  }
+}
+
+void GetOffsetPosition(ShadowNode& self, const ScriptFunctionPtr& callback) {
+  if (!callback) return;
+  self.SetOnLayoutFinished([callback](const Rect&, const Rect& in_parent) {
+    callback->Call({PlainJSValue::Object{{"offsetLeft", in_parent.x}, {"offsetTop", in_parent.y}}});
+  });
+}
+
+void SetLayoutCallback(ShadowNode& self, const ScriptFunctionPtr& callback) {
+  if (!callback) return self.SetOnLayoutCallback(nullptr);
+  self.SetOnLayoutCallback([callback](const Rect& rect) {
+    callback->Call({PlainJSValue::Object{
+        {"x", rect.x}, {"y", rect.y}, {"width", rect.width}, {"height", rect.height}}});
+  });
+}
+
+void ObserveIntersection(ShadowNode& self, const PlainJSValue& margins,
+                         const PlainJSValue& thresholds, const ScriptFunctionPtr& callback) {
+  EdgeInsets insets;
+  const auto* sides = margins.As<PlainJSValue::Array>();
+  if (sides && sides->size() == 4 &&
+      std::ranges::all_of(*sides, [](const auto& side) { return side.template As<double>(); })) {
+    const auto side = [&](int index) { return static_cast<float>((*sides)[index].ToNumber()); };
+    insets = {side(0), side(1), side(2), side(3)};
+  }
+  std::vector<float> limits;
+  if (const auto* list = thresholds.As<PlainJSValue::Array>()) {
+    for (const PlainJSValue& limit : *list) limits.push_back(static_cast<float>(limit.ToNumber()));
+  } else {
+    limits.push_back(0);
+  }
+  if (!callback) return self.SetIntersectionListener(insets, std::move(limits), nullptr);
+  self.SetIntersectionListener(
+      insets, std::move(limits), [callback](const IntersectionReport& report) {
+        callback->Call({PlainJSValue::Array{
+            PlainJSValue::Object{{"boundingClientRect", RectObject(report.bounding_client_rect)},
+                                 {"intersectionRect", RectObject(report.intersection_rect)},
+                                 {"rootBounds", RectObject(report.root_bounds)},
+                                 {"intersectionRatio", report.ratio},
+                                 {"isIntersecting", report.is_intersecting}}}});
+      });
+}
+
+void CreateIntersectionObserver(ShadowNode& self, const PlainJSValue&, const PlainJSValue& margins,
+                                const PlainJSValue& thresholds, const ScriptFunctionPtr& callback) {
+  ObserveIntersection(self, margins, thresholds, callback);
+}
+
+void SetIntersectionListener(ShadowNode& self, const PlainJSValue& options,
+                             const ScriptFunctionPtr& callback) {
+  const PlainJSValue& threshold = options["threshold"];
+  ObserveIntersection(self, options["rootMargin"],
+                      threshold.As<std::monostate>() ? options["thresholds"] : threshold, callback);
+}
+
+void SetListenerOption(ShadowNode& self, const base::AtomString& event, bool option, bool) {
+  self.SetListenerOption(event, option);
+}
+
+void SetEventDefaultPrevented(ShadowNode& self, const base::AtomString& event, bool prevented) {
+  self.SetListenerOption(event, !prevented);
+}
+
+template <css::PseudoElementType type>
+ShadowNode* PseudoNodeOf(ShadowNode& self) {
+  return self.pseudo_node(type);
+}
+
 template <ShadowNodeFlags flag>
 void Mark(ShadowNode& self) {
   self.SetFlag(flag);
@@ -195,10 +302,11 @@ const ScriptMember kNodeMembers[52] = {
     Method<[](ShadowNode& self, uint32_t scope) { self.SetStyleScope(scope); }>(
         "setStyleScope", 1, "setStyleScope requires 1 arguments"),
     Method<&Mark<ShadowNodeFlags::kListItem>>("markAsListItem"),
-    {"getBoundingClientRect", nullptr, 1, INT_MAX,
-     "Node.getBoundingClientRect expects 1 parameter"},
-    {"getOffsetPosition", nullptr, 1, INT_MAX, "Node.getOffsetPosition expects 1 parameter"},
-    {"setEventDefaultPrevented"},
+    Method<&GetBoundingClientRect>("getBoundingClientRect", 1,
+                                   "Node.getBoundingClientRect expects 1 parameter"),
+    Method<&GetOffsetPosition>("getOffsetPosition", 1,
+                               "Node.getOffsetPosition expects 1 parameter"),
+    Method<&SetEventDefaultPrevented>("setEventDefaultPrevented"),
     Method<[](ShadowNode& self, const base::AtomString& id) { self.SetId(id); }>(
         "setId", 1, "setId expects 1 parameters"),
     Accessor<&ClassList>("classList"),
@@ -213,20 +321,22 @@ const ScriptMember kNodeMembers[52] = {
     Method<&UpdateStyle>("appendStyle", 1, "updateStyle expects 1 parameters"),
     {"addAnimatedStyle", nullptr, 1, INT_MAX, "AddAnimatedStyle expects 1 parameters"},
     {"clearAnimatedStyle", nullptr, 1, INT_MAX, "ClearAnimatedStyle expects 1 parameters"},
-    {"setLayoutCallback", nullptr, 1, INT_MAX, "onLayout requires 1 parameters"},
-    {"createIntersectionObserver", nullptr, 4, INT_MAX,
-     "createIntersectionObserver requires 4 parameters"},
-    {"setIntersectionListener", nullptr, 2, INT_MAX,
-     "setIntersectionListener requires 2 parameters"},
-    {"setListenerOption", nullptr, 3, INT_MAX, "SetListenerOption requires 3 parameters"},
+    Method<&SetLayoutCallback>("setLayoutCallback", 1, "onLayout requires 1 parameters"),
+    Method<&CreateIntersectionObserver>("createIntersectionObserver", 4,
+                                        "createIntersectionObserver requires 4 parameters"),
+    Method<&SetIntersectionListener>("setIntersectionListener", 2,
+                                     "setIntersectionListener requires 2 parameters"),
+    Method<&SetListenerOption>("setListenerOption", 3, "SetListenerOption requires 3 parameters"),
     Method<&Mark<ShadowNodeFlags::kRepaintBoundary>>("markAsRepaintBoundary"),
-    {"getBeforePseudoNode"},
-    {"getAfterPseudoNode"},
+    Method<&PseudoNodeOf<css::PseudoElementType::kBefore>>("getBeforePseudoNode"),
+    Method<&PseudoNodeOf<css::PseudoElementType::kAfter>>("getAfterPseudoNode"),
     Method<&Mark<ShadowNodeFlags::kPreventSnapshot>>("preventSnapshot"),
     Accessor<[](ShadowNode& self) { return self.IsConnected(); }>("isConnected"),
     Method<&Mark<ShadowNodeFlags::kTouchLocalCoords>>("setTouchEventNeedsLocalCoords"),
     Accessor<&DoNothing>("ref"),
 };
+
+const ScriptClass kPseudoNodeClass{"PseudoNode", {kNodeMembers}};
 
 namespace {
 

@@ -58,6 +58,7 @@ class ShadowTree final : public SchedulerClient {
   void StartRender(const std::function<void()>& on_started);
 
   void SetViewport(Size size, EdgeInsets safe_area);
+  Size viewport_size() const { return viewport_size_; }
   // Only while a screen reader may listen do elements get widgets for it.
   void SetAccessibilityEnabled(bool enabled);
   bool accessibility_enabled() const { return accessibility_enabled_; }

@@ -1,0 +1,107 @@
+#include "tarnwell/jsbinding/global_bindings.h"
+
+#include "tarnwell/base/build_info.h"
+#include "tarnwell/jsbinding/value_conversion.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/shadow/context/bar_context.h"
+#include "tarnwell/shadow/context/page_context.h"
+#include "tarnwell/shadow/router_binding.h"
+#include "tarnwell/shadow/runtime_binding.h"
+
+namespace tarnwell::qp {
+
+namespace {
+
+using binding::PlainJSValue;
+using binding::ScriptClass;
+using binding::ScriptMember;
+
+template <typename T>
+base::RefPtr<BindingBase> Make(Runtime& runtime) {
+  if constexpr (std::is_constructible_v<T, Runtime&>) {
+    return base::MakeRefCounted<T>(runtime);
+  } else {
+    return base::MakeRefCounted<T>(runtime.GetWeakPtr());
+  }
+}
+
+// Modules that have their names, but can't do anything yet.
+constexpr ScriptMember kWorkletMembers[] = {{"makeShareable"},
+                                            {"makeMutable"},
+                                            {"makeRemote"},
+                                            {"startMapper"},
+                                            {"stopMapper"},
+                                            {"stopMappers"},
+                                            {"enableMapper"},
+                                            {"disableMapper"},
+                                            {"installCoreFunctions"},
+                                            {"registerEventHandler"},
+                                            {"unregisterEventHandler"},
+                                            {"getWindowIdByPage"}};
+constexpr ScriptMember kGestureMembers[] = {{"attachGestureHandler"},
+                                            {"attachNativeViewGestureHandler"},
+                                            {"updateGestureHandler"},
+                                            {"dropGestureHandler"},
+                                            {"proxyScrollViewGestureHandler"}};
+const ScriptClass kWorkletClass{"WorkletBinding", {kWorkletMembers}};
+const ScriptClass kGestureClass{"GestureHandler", {kGestureMembers}};
+
+template <const ScriptClass& row>
+class UnbuiltModule final : public BindingBase {
+ public:
+  explicit UnbuiltModule(Runtime&) {}
+  const ScriptClass* script_class() const override { return &row; }
+};
+
+struct GlobalMember {
+  const char* constructor_name;
+  const ScriptClass& script_class;
+  const char* instance_name = nullptr;  // With an instance of it.
+  base::RefPtr<BindingBase> (*make)(Runtime&) = nullptr;
+};
+
+const GlobalMember kGlobalMembers[] = {
+    {"NavigatorBinding", binding::NavigatorBinding::kClass, "navigator",
+     &Make<binding::NavigatorBinding>},
+    {"PageContext", binding::PageContext::kClass},
+    {"TabBarContext", binding::BarContext::kTabBarClass},
+    {"AppBarContext", binding::BarContext::kAppBarClass},
+    {"RuntimeBinding", binding::RuntimeBinding::kClass, "runtime", &Make<binding::RuntimeBinding>},
+    {"WorkletBinding", kWorkletClass, "workletModule", &Make<UnbuiltModule<kWorkletClass>>},
+    {"GestureHandler", kGestureClass, "gestureHandlerModule", &Make<UnbuiltModule<kGestureClass>>},
+};
+
+}  // namespace
+
+void SetupBindings(Runtime& runtime, IsolateData& data) {
+  v8::Isolate* isolate = data.isolate();
+  const v8::HandleScope scope(isolate);
+  const v8::Local<v8::Context> context = data.context();
+  const v8::Context::Scope context_scope(context);
+  data.runtime = runtime.GetWeakPtr();
+
+  const auto set = [&](v8::Local<v8::Object> object, const char* name, v8::Local<v8::Value> value) {
+    object->Set(context, FromUtf8(isolate, name), value).Check();
+  };
+  set(context->Global(), "_WORKLET", v8::False(isolate));
+
+  v8::Local<v8::Value> existing;
+  const auto name = FromUtf8(isolate, "TarnwellGlobal");
+  const bool exists =
+      context->Global()->Get(context, name).ToLocal(&existing) && existing->IsObject();
+  const auto global = exists ? existing.As<v8::Object>() : v8::Object::New(isolate);
+
+  const auto nothing = v8::Function::New(context, [](const auto&) {}).ToLocalChecked();
+  set(global, "requestGarbageCollectionForTesting", nothing);
+  set(global, "userAgent", FromUtf8(isolate, base::kUserAgent));
+  set(global, "features",
+      ToV8(data, PlainJSValue::Object{{"eventDefaultPrevented", 1}, {"contextOperation", 1}}));
+  set(context->Global(), "TarnwellGlobal", global);
+
+  for (const GlobalMember& member : kGlobalMembers) {
+    set(global, member.constructor_name, data.ConstructorOf(member.script_class));
+    if (member.make) set(global, member.instance_name, data.ObjectOf(*member.make(runtime)));
+  }
+}
+
+}  // namespace tarnwell::qp

@@ -1,0 +1,117 @@
+#pragma once
+
+#include <v8.h>
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "tarnwell/base/atom_string.h"
+#include "tarnwell/base/closure.h"
+#include "tarnwell/base/lru_cache.h"
+#include "tarnwell/base/ref_counted.h"
+#include "tarnwell/base/task_runner.h"
+#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/shadow/script_class.h"
+
+namespace tarnwell::qp {
+
+// The isolate's own slot for it.
+inline constexpr uint32_t kTarnwellSlot = 3;
+
+// What the renderer keeps of an isolate: its classes, its texts, and the way to its thread. From
+// End() on nothing here touches V8, so whoever still holds one of our objects may let it go at any
+// time; what is left of documents belongs to the system then.
+class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
+ public:
+  // Entered, with this context. `in_node`: it is one of the host's.
+  static IsolateData& Create(v8::Local<v8::Context> context, bool in_node);
+  static IsolateData* Of(v8::Isolate* isolate) {  // Null after the end.
+    return static_cast<IsolateData*>(isolate->GetData(kTarnwellSlot));
+  }
+  ~IsolateData();
+
+  // Isolate's thread. First scripts aren't called any more, then all handles go.
+  void StopScripts() { runs_scripts_ = false; }
+  void End();
+  bool runs_scripts() const { return runs_scripts_; }
+  bool ended() const { return ended_; }
+
+  void KeepUntilEnd(v8::Local<v8::Value> value) { kept_.emplace_back(isolate_, value); }
+
+  v8::Isolate* isolate() const { return isolate_; }
+  bool in_node() const { return in_node_; }
+  v8::Local<v8::Context> context() const { return context_.Get(isolate_); }
+  // `this` of callbacks: one empty object for all.
+  v8::Local<v8::Object> receiver() const { return receiver_.Get(isolate_); }
+
+  void SetRunner(base::RefPtr<base::TaskRunner> runner) { runner_ = std::move(runner); }
+  // Any thread: at once if this is the isolate's. Nothing runs after the end.
+  void RunOnThread(base::Closure task) const;
+
+  base::WeakPtr<Runtime> runtime;
+
+  // --- Classes ---
+
+  v8::Local<v8::Function> ConstructorOf(const binding::ScriptClass& script_class);
+
+  // --- Objects ---
+
+  // The script's object, made anew if the last one was collected. Undefined for what scripts never
+  // get to see.
+  v8::Local<v8::Value> ObjectOf(BindingBase& native);
+  // What stands behind a value; null for everything that isn't ours.
+  BindingBase* NativeOf(v8::Local<v8::Value> value) const;
+  // Gives an object that was made by `new` its native one.
+  void Bind(BindingBase& native, v8::Local<v8::Object> object);
+
+  // --- Texts ---
+
+  // Long ones are copied once, not for each script that asks.
+  v8::Local<v8::String> TextOf(const base::AtomString& text);
+
+ private:
+  struct Class {
+    v8::Global<v8::FunctionTemplate> function_template;
+    v8::Global<v8::Function> constructor;
+  };
+
+  IsolateData(v8::Local<v8::Context> context, bool in_node);
+  Class& ClassOf(const binding::ScriptClass& script_class);
+
+  v8::Isolate* const isolate_;
+  const bool in_node_;
+  bool runs_scripts_ = true;
+  std::atomic<bool> ended_{false};
+  base::RefPtr<base::TaskRunner> runner_;
+  v8::Global<v8::Context> context_;
+  v8::Global<v8::Object> receiver_;
+  std::vector<v8::Global<v8::Value>> kept_;
+  v8::Global<v8::FunctionTemplate> root_;  // All of ours inherit from it.
+  std::unordered_map<const binding::ScriptClass*, Class> classes_;
+  base::HashingLRUCache<base::AtomString, v8::Global<v8::String>> texts_{1000};
+};
+
+// Keeps a value for its owner, which isn't kept by it: the collector sees that the owner's object
+// holds it. Any thread may hold and drop one.
+class KeptValue {
+ public:
+  // Isolate's thread. `owner`: one of our objects.
+  KeptValue(IsolateData& data, v8::Local<v8::Object> owner, v8::Local<v8::Value> value);
+  ~KeptValue();
+  KeptValue(const KeptValue&) = delete;
+  KeptValue& operator=(const KeptValue&) = delete;
+
+  IsolateData& data() const { return *data_; }
+  // Isolate's thread. Undefined when the owner has gone.
+  v8::Local<v8::Value> Get() const;
+
+ private:
+  struct Handles;
+  const base::RefPtr<IsolateData> data_;
+  std::unique_ptr<Handles> handles_;
+};
+
+}  // namespace tarnwell::qp

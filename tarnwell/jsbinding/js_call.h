@@ -1,0 +1,44 @@
+#pragma once
+
+#include <v8.h>
+
+#include <initializer_list>
+#include <optional>
+#include <string>
+
+#include "tarnwell/jsbinding/isolate_data.h"
+#include "tarnwell/shadow/script_class.h"
+
+namespace tarnwell::qp {
+
+// The only door into scripts from outside of them. Empty if there is nothing to call, if it has
+// thrown, which is reported, or after the end.
+v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
+                                 v8::Local<v8::Value> receiver,
+                                 std::initializer_list<binding::PlainJSValue> arguments);
+
+// False if it has thrown, which is reported.
+bool RunJS(IsolateData& data, const std::string& source, const std::string& name);
+
+// On standard error: where it was thrown, with the line.
+void ReportException(v8::Isolate* isolate, const v8::TryCatch& try_catch);
+
+// A script's value that one of our objects keeps.
+class JSCompanion final : public binding::ScriptFunction {
+ public:
+  JSCompanion(IsolateData& data, v8::Local<v8::Object> owner, v8::Local<v8::Value> value)
+      : kept_(data, owner, value) {}
+
+  v8::Local<v8::Value> Get() const { return kept_.Get(); }
+
+  void Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const override;
+  std::optional<binding::PlainJSValue> CallForValue(
+      std::initializer_list<binding::PlainJSValue> arguments, This self) const override;
+
+ private:
+  v8::Local<v8::Value> ReceiverFor(This self) const;
+
+  const KeptValue kept_;
+};
+
+}  // namespace tarnwell::qp

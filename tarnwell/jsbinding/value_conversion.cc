@@ -1,0 +1,194 @@
+#include "tarnwell/jsbinding/value_conversion.h"
+
+#include <algorithm>
+#include <cstring>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "tarnwell/base/buffer_wrap.h"
+
+namespace tarnwell::qp {
+
+namespace {
+
+using binding::PlainJSValue;
+
+// Scripts may give lists that contain themselves, or claim to have four billion elements.
+constexpr int kMaxDepth = 64;
+constexpr int kMaxValues = 1'000'000;
+
+class Reader {
+ public:
+  Reader(IsolateData& data, Numbers numbers)
+      : data_(data), isolate_(data.isolate()), context_(data.context()), numbers_(numbers) {}
+
+  PlainJSValue Read(v8::Local<v8::Value> value, int depth) {
+    if (--values_left_ < 0 || depth > kMaxDepth || value->IsNullOrUndefined()) return {};
+    if (value->IsBoolean()) return value->IsTrue();
+    if (value->IsNumber() || value->IsNumberObject()) {
+      const v8::Maybe<double> number = value->NumberValue(context_);
+      if (number.IsNothing()) return {};
+      return numbers_ == Numbers::kFloat ? static_cast<float>(number.FromJust())
+                                         : number.FromJust();
+    }
+    if (value->IsString() || value->IsStringObject()) {
+      v8::Local<v8::String> text;
+      if (!value->ToString(context_).ToLocal(&text)) return {};
+      return ToUtf8(isolate_, text);
+    }
+    if (!value->IsObject()) return {};
+    if (BindingBase* native = data_.NativeOf(value)) return native;
+    if (value->IsArrayBuffer() || value->IsArrayBufferView()) return GetBytes(value);
+    const auto object = value.As<v8::Object>();
+    return IsList(value) ? ReadList(object, depth) : ReadObject(object, depth);
+  }
+
+ private:
+  static bool IsList(v8::Local<v8::Value> value) {
+    while (value->IsProxy()) value = value.As<v8::Proxy>()->GetTarget();
+    return value->IsArray();
+  }
+
+  PlainJSValue ReadMember(v8::Local<v8::Value> member, int depth) {
+    return Read(member, depth + 1);
+  }
+
+  PlainJSValue ReadList(v8::Local<v8::Object> list, int depth) {
+    v8::Local<v8::Value> length;
+    if (!list->Get(context_, Text("length")).ToLocal(&length)) return {};
+    const double count = length->NumberValue(context_).FromMaybe(0);
+    PlainJSValue::Array result;
+    for (uint32_t i = 0; i < count && values_left_ > 0; ++i) {
+      const v8::HandleScope scope(isolate_);
+      v8::Local<v8::Value> element;
+      result.push_back(list->Get(context_, i).ToLocal(&element) ? ReadMember(element, depth)
+                                                                : PlainJSValue());
+      if (element.IsEmpty()) --values_left_;
+    }
+    return result;
+  }
+
+  PlainJSValue ReadObject(v8::Local<v8::Object> object, int depth) {
+    v8::Local<v8::Array> names;
+    PlainJSValue::Object result;
+    if (!object
+             ->GetOwnPropertyNames(
+                 context_, static_cast<v8::PropertyFilter>(v8::ONLY_ENUMERABLE | v8::SKIP_SYMBOLS),
+                 v8::KeyConversionMode::kConvertToString)
+             .ToLocal(&names)) {
+      return result;
+    }
+    for (uint32_t i = 0; i < names->Length() && values_left_ > 0; ++i) {
+      const v8::HandleScope scope(isolate_);
+      v8::Local<v8::Value> name, value;
+      if (!names->Get(context_, i).ToLocal(&name) || !name->IsString()) break;
+      std::string text = ToUtf8(isolate_, name.As<v8::String>());
+      text.resize(std::min(text.find('\0'), text.size()));
+      const bool has_value = object->Get(context_, name).ToLocal(&value);
+      if (!has_value) --values_left_;
+      result.emplace_back(std::move(text), has_value ? ReadMember(value, depth) : PlainJSValue());
+    }
+    return result;
+  }
+
+  v8::Local<v8::String> Text(std::string_view text) const { return FromUtf8(isolate_, text); }
+
+  IsolateData& data_;
+  v8::Isolate* const isolate_;
+  const v8::Local<v8::Context> context_;
+  const Numbers numbers_;
+  int values_left_ = kMaxValues;
+};
+
+struct Writer {
+  IsolateData& data;
+  v8::Isolate* const isolate = data.isolate();
+
+  v8::Local<v8::Value> operator()(std::monostate) const { return v8::Null(isolate); }
+  v8::Local<v8::Value> operator()(bool value) const { return v8::Boolean::New(isolate, value); }
+  v8::Local<v8::Value> operator()(double value) const { return v8::Number::New(isolate, value); }
+  v8::Local<v8::Value> operator()(const std::string& text) const { return FromUtf8(isolate, text); }
+  v8::Local<v8::Value> operator()(const base::AtomString& text) const { return data.TextOf(text); }
+  v8::Local<v8::Value> operator()(const PlainJSValue::Native& native) const {
+    if (!native) return v8::Undefined(isolate);
+    return data.ObjectOf(*native);
+  }
+  v8::Local<v8::Value> operator()(const PlainJSValue::Bytes& bytes) const {
+    if (!bytes) return v8::Undefined(isolate);
+    // A copy, for scripts may write into it.
+    const auto buffer = v8::ArrayBuffer::New(isolate, bytes->bytes().size());
+    if (!bytes->bytes().empty()) {
+      std::memcpy(buffer->Data(), bytes->bytes().data(), bytes->bytes().size());
+    }
+    return buffer;
+  }
+  v8::Local<v8::Value> operator()(const PlainJSValue::Array& list) const {
+    std::vector<v8::Local<v8::Value>> elements;
+    elements.reserve(list.size());
+    for (const PlainJSValue& element : list) elements.push_back(element.Visit(*this));
+    return v8::Array::New(isolate, elements.data(), elements.size());
+  }
+  v8::Local<v8::Value> operator()(const PlainJSValue::Object& object) const {
+    const auto result = v8::Object::New(isolate);
+    for (const auto& [name, value] : object) {
+      v8::Local<v8::String> key;
+      if (v8::String::NewFromUtf8(isolate, name.data(), v8::NewStringType::kInternalized,
+                                  static_cast<int>(name.size()))
+              .ToLocal(&key)) {
+        std::ignore = result->CreateDataProperty(data.context(), key, value.Visit(*this));
+      }
+    }
+    return result;
+  }
+};
+
+}  // namespace
+
+PlainJSValue ToPlain(IsolateData& data, v8::Local<v8::Value> value, Numbers numbers) {
+  const v8::HandleScope scope(data.isolate());
+  const v8::TryCatch ignore(data.isolate());
+  return Reader(data, numbers).Read(value, 0);
+}
+
+v8::Local<v8::Value> ToV8(IsolateData& data, const PlainJSValue& value) {
+  v8::EscapableHandleScope scope(data.isolate());
+  return scope.Escape(value.Visit(Writer{data}));
+}
+
+std::string ToUtf8(v8::Isolate* isolate, v8::Local<v8::String> text) {
+  std::string result(text->Utf8Length(isolate), '\0');
+  text->WriteUtf8(isolate, result.data(), static_cast<int>(result.size()), nullptr,
+                  v8::String::NO_NULL_TERMINATION | v8::String::REPLACE_INVALID_UTF8);
+  return result;
+}
+
+v8::Local<v8::String> FromUtf8(v8::Isolate* isolate, std::string_view text) {
+  return v8::String::NewFromUtf8(isolate, text.data(), v8::NewStringType::kNormal,
+                                 static_cast<int>(text.size()))
+      .FromMaybe(v8::String::Empty(isolate));
+}
+
+std::shared_ptr<const BufferWrap> GetBytes(v8::Local<v8::Value> value) {
+  v8::Local<v8::ArrayBuffer> buffer;
+  size_t start = 0, length = SIZE_MAX;
+  if (value->IsArrayBufferView()) {
+    const auto view = value.As<v8::ArrayBufferView>();
+    buffer = view->Buffer();
+    start = view->ByteOffset();
+    length = view->ByteLength();
+  } else if (value->IsArrayBuffer()) {
+    buffer = value.As<v8::ArrayBuffer>();
+  } else {
+    return nullptr;
+  }
+  const std::shared_ptr<v8::BackingStore> store = buffer->GetBackingStore();
+  start = std::min(start, buffer->ByteLength());
+  const std::span bytes(static_cast<const uint8_t*>(store->Data()) + start,
+                        std::min(length, buffer->ByteLength() - start));
+  if (!store->IsResizableByUserJavaScript()) return BufferWrap::CreateWithoutCopy(bytes, store);
+  const auto copy = std::make_shared<const std::vector<uint8_t>>(bytes.begin(), bytes.end());
+  return BufferWrap::CreateWithoutCopy(*copy, copy);
+}
+
+}  // namespace tarnwell::qp

@@ -1,0 +1,58 @@
+#include <node.h>
+#include <node_api.h>
+
+#include "engine/shell/desktop/desktop_window.h"
+#include "tarnwell/base/build_info.h"
+#include "tarnwell/base/logging.h"
+#include "tarnwell/jsbinding/isolate_data.h"
+#include "tarnwell/jsbinding/value_conversion.h"
+#include "tarnwell/platform/devtools/devtools_shell.h"
+
+// The add-on's entry: gives the host's script two globals.
+namespace tarnwell {
+
+namespace {
+
+// In the order that lets nobody wait for a thread that has gone. Nothing else takes anything down.
+void End(void* isolate) {
+  qp::IsolateData* data = qp::IsolateData::Of(static_cast<v8::Isolate*>(isolate));
+  if (!data) return;
+  data->StopScripts();
+  if (DevtoolsShell* shell = DevtoolsShell::instance(); shell && IsMainThread()) shell->End();
+  data->End();
+}
+
+bool InitTarnwellAddon(napi_env env) {
+  // A Worker gets the globals, but can't open windows.
+  if (IsMainThread() && !engine::FlutterDesktopInit()) {
+    TARNWELL_LOG(kError) << "Check failed: success. failed to init flutter desktop";
+    napi_throw_error(env, "-10001", "tarnwell desktop init failed");
+    return false;
+  }
+
+  v8::Isolate* isolate = v8::Isolate::GetCurrent();
+  const v8::HandleScope scope(isolate);
+  const v8::Local<v8::Context> context = isolate->GetCurrentContext();
+  qp::IsolateData* data = qp::IsolateData::Of(isolate);
+  if (!data) {
+    data = &qp::IsolateData::Create(context, /*in_node=*/true);
+    node::AtExit(node::GetCurrentEnvironment(context), End, isolate);
+  }
+
+  const auto set = [&](const char* name, v8::Local<v8::Value> value) {
+    context->Global()->Set(context, qp::FromUtf8(isolate, name), value).Check();
+  };
+  set("TarnwellShell", data->ConstructorOf(DevtoolsShell::kClass));
+  set("TarnwellDebugInfo", qp::ToV8(*data, binding::PlainJSValue::Object{
+                                               {"tarnwell_git_rev", base::kTarnwellRevision},
+                                               {"flutter_engine_git_rev", base::kEngineRevision},
+                                               {"tarnwell_version", base::kVersion}}));
+  return true;
+}
+
+}  // namespace
+}  // namespace tarnwell
+
+NAPI_MODULE_INIT(/* napi_env env, napi_value exports */) {
+  return tarnwell::InitTarnwellAddon(env) ? exports : nullptr;
+}

@@ -1,0 +1,30 @@
+#include "tarnwell/platform/devtools/devtools_v8_engine.h"
+
+#include "tarnwell/jsbinding/global_bindings.h"
+#include "tarnwell/jsbinding/js_call.h"
+
+namespace tarnwell {
+
+bool DevtoolsV8Engine::Initialize(Runtime& runtime, EngineInitializeParams params) {
+  data_ = base::RefPtr(qp::IsolateData::Of(static_cast<v8::Isolate*>(params.isolate)));
+  if (!data_) return false;
+  qp::SetupBindings(runtime, *data_);
+  return true;
+}
+
+void DevtoolsV8Engine::DropContext() { data_ = nullptr; }
+
+bool DevtoolsV8Engine::Run(const std::string& script, const std::string& name) {
+  if (data_) qp::RunJS(*data_, script, name);
+  return true;
+}
+
+void DevtoolsV8Engine::InitializeWorklet(Runtime&) {}
+
+void DevtoolsV8Engine::DropWorkletContext() {}
+
+bool DevtoolsV8Engine::RunWorklet(const std::string&) { return false; }
+
+bool DevtoolsV8Engine::Shutdown() { return true; }
+
+}  // namespace tarnwell

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "tarnwell/jsbinding/isolate_data.h"
+#include "tarnwell/runtime/engine.h"
+
+namespace tarnwell {
+
+// Pages run in the host's own isolate and context, which stay the host's.
+class DevtoolsV8Engine final : public Engine {
+ public:
+  using Engine::Engine;
+
+  bool Run(const std::string& script, const std::string& name) override;
+  bool RunWorklet(const std::string& script) override;
+  bool Shutdown() override;
+  int GetEngineType() const override { return 5; }
+
+ protected:
+  bool Initialize(Runtime& runtime, EngineInitializeParams params) override;
+  void DropContext() override;
+  void InitializeWorklet(Runtime& runtime) override;
+  void DropWorkletContext() override;
+
+ private:
+  base::RefPtr<qp::IsolateData> data_;  // Scripts' thread.
+};
+
+}  // namespace tarnwell

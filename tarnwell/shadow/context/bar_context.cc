@@ -1,0 +1,50 @@
+#include "tarnwell/shadow/context/bar_context.h"
+
+#include <utility>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/renderer/router.h"
+
+namespace tarnwell::binding {
+
+BarContext::BarContext(Window::Bar bar, ScriptCall& call)
+    : ContextBinding(bar == Window::Bar::kApp ? Kind::kAppBar : Kind::kTabBar, call),
+      bar_(bar),
+      id_(call.Argument<int64_t>(0)) {
+  TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] new " << script_class()->name << " " << id_;
+}
+
+BarContext::~BarContext() {
+  TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] delete " << script_class()->name << " " << id_;
+}
+
+void BarContext::StartRender(base::Closure on_rendered) {
+  document().StartRender([this, on_rendered = std::move(on_rendered)] {
+    PushedPage content{};
+    content.id = static_cast<int32_t>(id_);
+    document().FillPage(content);
+    content.on_attached = on_rendered;
+    window().RunInIsolate([bar = bar_, content = std::move(content)](Window& window) {
+      window.AttachBar(bar, content);
+    });
+  });
+}
+
+namespace {
+
+constexpr ScriptMember kBarMembers[] = {
+    Accessor<[](BarContext& self) { return self.GetContextId(); }>("id")};
+
+template <Window::Bar bar>
+base::RefPtr<qp::BindingBase> Create(ScriptCall& call) {
+  return base::MakeRefCounted<BarContext>(bar, call);
+}
+
+}  // namespace
+
+const ScriptClass BarContext::kAppBarClass{
+    "AppBarContext", {kContextMembers, kBarMembers}, &Create<Window::Bar::kApp>};
+const ScriptClass BarContext::kTabBarClass{
+    "TabBarContext", {kContextMembers, kBarMembers}, &Create<Window::Bar::kTab>};
+
+}  // namespace tarnwell::binding

@@ -1,0 +1,48 @@
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/shadow/computed_style_map.h"
+#include "tarnwell/shadow/context.h"
+#include "tarnwell/shadow/context_members.h"
+#include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/widgets/widget.h"
+
+namespace tarnwell::binding {
+
+namespace {
+constexpr int32_t kPatienceWithFonts = 3000;  // Milliseconds.
+}
+
+void GetNodeFromPoint(ContextBinding& self, double x, double y, const ScriptFunctionPtr& callback) {
+  if (!callback) return;
+  if (x < 0 && y < 0) return callback->Call({nullptr}, ScriptFunction::This::kGlobal);
+  const auto runtime = self.runtime().Lock();
+  if (!runtime) return;
+  self.window().RunInIsolate(
+      [x, y, callback, js_runner = runtime->task_runners().js](Window& window) {
+        const Peer found = window.data()->slots.Call<Slot::kHitTest>(x, y);
+        const uint32_t view_tag = found ? found->view_tag() : 0;
+        base::TaskRunner::RunNowOrPostTask(js_runner, [view_tag, callback] {
+          if (view_tag == 0) return callback->Call({nullptr});
+          if (ShadowNode* node = ShadowNode::FromViewTag(view_tag)) callback->Call({node});
+        });
+      });
+}
+
+void GetComputedStyle(ContextBinding&, ShadowNode* node, const ScriptFunctionPtr& callback) {
+  if (!node || !callback) return;
+  SerializeComputedStyleAsync(
+      *node, [callback](PlainJSValue::Object style) { callback->Call({std::move(style)}); });
+}
+
+void LoadFontFace(ContextBinding& self, const std::string& family, const std::string& source,
+                  int32_t request) {
+  self.window().RunInIsolate([family, source, request](Window& window) {
+    const std::vector<std::string> sources = {source};
+    window.data()->slots.Call<Slot::kLoadFontFace>(family, sources, kPatienceWithFonts, request);
+  });
+}
+
+}  // namespace tarnwell::binding
