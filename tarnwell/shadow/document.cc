@@ -54,7 +54,8 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
                            .scheduler = scheduler_,
                            .feature_flags = flags,
                            .color_scheme = runtime.color_scheme(),
-                           .supports_dark_mode = runtime.enable_dark_mode()},
+                           .supports_dark_mode = runtime.enable_dark_mode(),
+                           .runtime = runtime.GetWeakPtr()},
           *sink_)) {
   const Metrics metrics = window_.data->metrics();
   SetViewport(metrics.viewport, metrics.safe_area);

@@ -15,6 +15,7 @@
 
 namespace tarnwell {
 
+class Runtime;
 class ShadowNode;
 class ShadowTree;
 class StyleSink;
@@ -39,6 +40,7 @@ class ShadowTree final : public SchedulerClient {
     bool supports_dark_mode = false;
     // Starts loading an image ahead of its first use; may be empty.
     std::function<void(const std::string& url)> preload_image = nullptr;
+    base::WeakPtr<Runtime> runtime{};  // For elements that need more of it.
   };
 
   // The sink has to outlive the tree.
@@ -79,6 +81,8 @@ class ShadowTree final : public SchedulerClient {
   std::shared_ptr<const ShadowContext> context() const { return context_; }
   StyleEngine& style_engine() { return style_engine_; }
   StyleSink& sink() const { return sink_; }
+  const FeatureFlags& feature_flags() const { return host_.feature_flags; }
+  const base::WeakPtr<Runtime>& runtime() const { return host_.runtime; }
 
  private:
   StyleEngine::Host HostOfStyleEngine();

@@ -2,7 +2,9 @@
 
 #include "css/sheet/exports.h"
 
-namespace tarnwell::internal {
+namespace tarnwell {
+
+namespace internal {
 
 Color ParseColor(const std::string& text) {
   const uint32_t abgr = BOParseColorFromString(text.c_str());
@@ -26,4 +28,13 @@ void SetListItem(ShadowNode& node, const binding::PlainJSValue&) {
   node.SetFlag(ShadowNodeFlags::kListItem);
 }
 
-}  // namespace tarnwell::internal
+}  // namespace internal
+
+void HandleSharedAttributes(ShadowNode& node, const binding::JSArguments& attributes) {
+  for (const auto& [name, value] : attributes) {
+    if (name == "hidden") internal::SetHidden(node, value);
+    if (name == "listItem") internal::SetListItem(node, value);
+  }
+}
+
+}  // namespace tarnwell

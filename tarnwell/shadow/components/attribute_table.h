@@ -168,6 +168,9 @@ template <typename Props>
 inline constexpr Attribute<Props> kListItemAttribute{"listItem", nullptr, nullptr,
                                                      &internal::SetListItem};
 
+// For elements without a table: "hidden" and "listItem".
+void HandleSharedAttributes(ShadowNode& node, const binding::JSArguments& attributes);
+
 // --- The node ---
 
 template <class W>

@@ -10,11 +10,6 @@ using binding::kNodeMembers;
 using binding::ScriptMember;
 }  // namespace
 
-const ElementClass kViewElement = {.script = {"ViewShadowNode", {kNodeMembers}},
-                                   .type = ShadowNodeType::kView,
-                                   .tags = {"view"},
-                                   .make = &MakeElement<ShadowNode>};
-
 static constexpr ScriptMember kTextMembers[] = {{"setText"}};
 const ElementClass kTextElement = {
     .script = {"TextShadowNode", {kNodeMembers, kTextMembers}},

@@ -7,7 +7,9 @@
 #include <utility>
 #include <vector>
 
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/fragment.h"
+#include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/widgets/tests/widget_document.h"
 
 // What an edit of the document says to the framework.
@@ -204,6 +206,68 @@ TEST_F(WidgetsTest, WidgetsGoWithTheLastReference) {
   EXPECT_EQ(counts.destroyed, 0);  // The framework still has it.
   page.CollectGarbage();
   EXPECT_EQ(counts.destroyed, 1);
+}
+
+// --- Elements ---
+
+TEST(Elements, UnknownTagsStandInALine) {
+  WidgetDocument page("", {.default_block_layout = true});
+  const auto add = [&](const char* tag) {
+    const auto node = NodeFactory::Create(base::AtomString::FromUtf8("empty"),
+                                          base::AtomString::FromUtf8(tag), page.tree());
+    auto& element = static_cast<ShadowNode&>(*node);
+    page.root().AppendChild(element);
+    page.Add(element, "view {display:inline-block;width:10px;height:10px}");
+  };
+  for (const char* tag : {"foo", "foo", "view", "view"}) add(tag);
+  page.Update();
+  page.Layout();
+  EXPECT_EQ(page.RenderTree(),
+            "0 0 400 800\n"
+            " 0 0 400 800\n"
+            "  0 0 400 30\n"
+            "   0 0 10 10\n"
+            "    0 0 10 10\n"
+            "   10 0 10 10\n"
+            "    0 0 10 10\n"
+            "   0 10 400 10\n"
+            "    0 0 10 10\n"
+            "   0 20 400 10\n"
+            "    0 0 10 10\n");
+}
+
+// With two of the sheet's attributes.
+class TestSheet final : public WrapperWidget {
+ public:
+  using Props = DraggableSheetProps;
+  static const Attribute<Props> kAttributes[];
+
+  TestSheet(WidgetManager& chain, const Props& props)
+      : WrapperWidget(chain, WidgetType::kDraggableSheet), props(props) {}
+  std::string Description() const override { return "Sheet"; }
+  Dart_Handle Mount() override {
+    return context().slots.Call<Slot::kMountOpacity>(FirstChildObject(),
+                                                     props.expand ? props.min_child_size : -1);
+  }
+  Props props;
+};
+constexpr Attribute<DraggableSheetProps> TestSheet::kAttributes[] = {
+    {"minChildSize", ReadFloat<&DraggableSheetProps::min_child_size>,
+     Send<Slot::kUpdateDraggableSheetMinChildSize, &DraggableSheetProps::min_child_size>},
+    {"expand", ReadBool<&DraggableSheetProps::expand>,
+     Send<Slot::kUpdateDraggableSheetExpand, &DraggableSheetProps::expand>},
+};
+
+TEST_F(WidgetsTest, AttributesReachTheWidget) {
+  const binding::JSArguments attributes{{"minChildSize", "0.7"}, {"expand", "yes"}};
+  const auto sheet =
+      base::MakeRefCounted<ElementNode<TestSheet>>(page.tree(), ShadowNodeType::kDraggableSheet);
+  sheet->SetId(base::AtomString::FromUtf8("s"));
+  sheet->SetAttributes(attributes);
+  const auto mounted = page.CallsOf([&] { page.root().AppendChild(*sheet); });
+  EXPECT_EQ(mounted.front(), "s.Sheet = MountOpacity(null, 0.7)");
+  EXPECT_THAT(page.CallsOf([&] { sheet->SetAttributes(attributes); }),
+              ElementsAre("UpdateDraggableSheetMinChildSize(s.Sheet, 0.7)"));
 }
 
 // --- The document as its own judge ---
