@@ -38,7 +38,7 @@ void Fatal(const char* format, ...) {
   std::abort();
 }
 
-Flags flags;
+constinit Flags flags;  // other static objects may set them
 
 namespace {
 

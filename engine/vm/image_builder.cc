@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/vm/lib/core_library.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
 
@@ -47,9 +48,15 @@ void ImageBuilder::BuildPredefinedClasses() {
     klass.type_argument_count = std::max<uint16_t>(row.type_parameters, 1);
     klass.type_arguments_word = row.word;
   }
-  // The layout of errors, for classes that extend them.
+  // Of these the program can make instances, and extend all but the last two.
+  for (uint32_t id = 1; id < kObjectClass; ++id) group_.classes[id]->instance_words = 0;
   for (uint32_t id = kErrorClass; id <= kStackOverflowErrorClass; ++id) {
     group_.classes[id]->instance_words = sizeof(Error) / sizeof(Value);
+  }
+  group_.classes[kSymbolClass]->instance_words = sizeof(vm::Symbol) / sizeof(Value);
+  group_.classes[kPragmaClass]->instance_words = sizeof(Pragma) / sizeof(Value);
+  for (uint32_t id = 1; id < kFirstProgramClass; ++id) {
+    group_.classes[id]->ordinary_words = group_.classes[id]->instance_words;
   }
 }
 
@@ -89,6 +96,7 @@ void ImageBuilder::BuildLibraries() {
   top_level.name = Symbol("");
   top_level.fields = top_level.functions = NewArray({});
   BuildLibrary("dart:core", top_level, classes);
+  BuildCoreLibrary(group_, top_level);
   BuildClasses();
 }
 
@@ -138,6 +146,7 @@ void ImageBuilder::DescribeClass(const ClassDeclaration& declaration) {
     functions.push_back(BuildFunction(function, klass));
   }
   klass.functions = NewArray(functions);
+  klass.ordinary_words = klass.instance_words;
 }
 
 Value ImageBuilder::BuildField(const FieldDeclaration& declaration, Class& owner) {

@@ -244,6 +244,7 @@ void IsolateGroup::VisitRoots(Heap::Marker& marker) const {
   for (const auto& isolate : isolates_) {
     isolate->handles.VisitRoots(marker);
     for (Value value : isolate->static_fields) marker.Visit(value);
+    for (Value closure : isolate->microtasks) marker.Visit(closure);
     WalkFrames(*isolate, [&](const Frame& frame) {
       marker.Visit(frame.function.value());
       marker.Visit(frame.arguments.values, frame.arguments.values + frame.arguments.count);

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -70,6 +71,7 @@ class Isolate {
 
   Frame* top_frame = nullptr;        // the innermost running function
   std::vector<Value> static_fields;  // absent until they are initialized
+  std::deque<Value> microtasks;      // closures to call when nothing else runs
 
   std::atomic<Thread*> thread = nullptr;  // the one that has entered it
 

@@ -130,21 +130,36 @@ std::string QualifiedName(const Function& function) {
   return (has_owner ? "" : owner + ".") + name;
 }
 
-std::string PositionText(const Function& function, int64_t position) {
-  const Class& owner = To<Class>(function.owner);
-  const auto* script = As<Script>(function.script.IsNull() ? owner.script : function.script);
-  if (!script) return NameOf(To<Library>(owner.library).url);
-  const std::string url = NameOf(script->url);
-  auto* starts = As<TypedData>(script->line_starts);
-  if (position < 0 || !starts || starts->length == 0) return url;
+namespace {
+const Script* ScriptOf(const Function& function) {
+  return As<Script>(function.script.IsNull() ? To<Class>(function.owner).script : function.script);
+}
+}  // namespace
+
+LineAndColumn LineAndColumnAt(const Function& function, int64_t position) {
+  const Script* script = ScriptOf(function);
+  auto* starts = script ? As<TypedData>(script->line_starts) : nullptr;
+  if (position < 0 || !starts || starts->length == 0) return {};
   // The last line that starts at the position or in front of it.
   int64_t line = 0;
   for (int64_t end = starts->length; end - line > 1;) {
     const int64_t middle = line + (end - line) / 2;
     (LineStartAt(*starts, middle) <= position ? line : end) = middle;
   }
-  const int64_t column = position - LineStartAt(*starts, line);
-  return url + ":" + std::to_string(line + 1) + ":" + std::to_string(column + 1);
+  return {line + 1, position - LineStartAt(*starts, line) + 1};
+}
+
+std::string PositionText(const Function& function, int64_t position) {
+  const Script* script = ScriptOf(function);
+  std::string text =
+      NameOf(script ? script->url : To<Library>(To<Class>(function.owner).library).url);
+  const LineAndColumn place = LineAndColumnAt(function, position);
+  if (place.line < 0) return text;
+  for (int64_t number : {place.line, place.column}) {
+    text += ':';
+    text += std::to_string(number);
+  }
+  return text;
 }
 
 }  // namespace vm

@@ -144,6 +144,7 @@ struct Array : HeapObject {
   Value type_arguments;
   Value length_value;  // a small integer
   Value* data() { return reinterpret_cast<Value*>(this + 1); }
+  const Value* data() const { return reinterpret_cast<const Value*>(this + 1); }
   int64_t length() const { return static_cast<int64_t>(length_value.bits()) >> 1; }
 };
 static_assert(sizeof(Array) == 24, "interpreted code finds the elements at byte 24");
@@ -251,7 +252,7 @@ struct SuspendState : HeapObject {
   Value function;
   Value future;  // the one that the function's caller has got
   Value frame;   // an Array: its locals and what lay on the stack
-  Value descriptor;
+  Value bytecode;
 };
 
 // An exception that the machine itself throws.
@@ -357,7 +358,7 @@ struct BinaryDeclaration {
 
 struct Class : HeapObject {
   static constexpr ClassId kClass = kClassClass;
-  static constexpr uint8_t kRawWords = 3;
+  static constexpr uint8_t kRawWords = 4;
   // How much of a class declared in bytecode has been read.
   enum class State : uint8_t { kNamed, kLoading, kLoaded, kCompleting, kComplete };
   uint32_t id;
@@ -371,9 +372,9 @@ struct Class : HeapObject {
   bool is_abstract;
   BinaryDeclaration declaration;
   bool is_enum;
-  bool is_const;        // has a constant constructor
-  bool fields_removed;  // by the update that declared it anew
-  bool is_extended;     // some class extends it
+  bool is_const;            // has a constant constructor
+  bool fields_removed;      // by the update that declared it anew
+  uint64_t ordinary_words;  // of an instance, without the virtual fields behind them
   Value name;
   Value library;
   Value superclass;  // null for the root
@@ -671,6 +672,12 @@ std::string ToText(Value value, const ClassTable& classes);
 std::string MemberText(Value name);
 // "Counter.increment", or the bare name of a library's own function.
 std::string QualifiedName(const Function& function);
+// Where a position of the function's script is, counted from 1; -1 when it isn't known.
+struct LineAndColumn {
+  int64_t line = -1;
+  int64_t column = -1;
+};
+LineAndColumn LineAndColumnAt(const Function& function, int64_t position);
 // "package:app/main.dart:12:5"; without a position the address alone.
 std::string PositionText(const Function& function, int64_t position);
 

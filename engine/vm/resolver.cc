@@ -52,14 +52,6 @@ Member* FindMember(IsolateGroup& group, Class& klass, std::string_view name, Sid
   return found;
 }
 
-Value& InstanceWord(const IsolateGroup& group, const Field& field, Value instance) {
-  if (!instance.IsHeapObject() || !IsSubclass(&ClassOf(group, instance), To<Class>(field.owner))) {
-    ThrowError(MemberText(field.name) + " isn't a field of " + ToText(instance, group.classes) +
-               ".");
-  }
-  return ObjectAt(instance)->words()[WordOf(group, field, instance)];
-}
-
 }  // namespace
 
 // ---- Names ----------------------------------------------------------------------------------
@@ -104,6 +96,30 @@ Field* FindField(IsolateGroup& group, Class& klass, std::string_view name, Side 
 }
 
 Class& ClassOf(const IsolateGroup& group, Value value) { return *group.classes[ClassIdOf(value)]; }
+
+namespace {
+
+void Append(IsolateGroup& group, Value& list, Value element) {
+  if (!As<GrowableList>(list)) list = NewGrowableList(group.heap, ElementsOf(list)).value();
+  GrowableList& growable = To<GrowableList>(list);
+  Insert(group.heap, growable, growable.length, element);
+  group.ProgramChanged();
+}
+
+}  // namespace
+
+void AddFunction(IsolateGroup& group, Class& klass, Function& function) {
+  Append(group, klass.functions, function.value());
+}
+
+void AddField(IsolateGroup& group, Class& klass, Field& field) {
+  Append(group, klass.fields, field.value());
+}
+
+void AddToLibrary(IsolateGroup& group, Library& library, Class& klass) {
+  klass.library = library.value();
+  Append(group, library.classes, klass.value());
+}
 
 Members MembersOf(const IsolateGroup& group, Value container) {
   if (auto* library = As<Library>(container)) return {To<Class>(library->top_level), Side::kStatic};
@@ -153,6 +169,14 @@ HeapObject& NewInstance(IsolateGroup& group, Class& klass) {
     }
   }
   return instance;
+}
+
+Value& InstanceWord(const IsolateGroup& group, const Field& field, Value instance) {
+  if (!instance.IsHeapObject() || !IsSubclass(&ClassOf(group, instance), To<Class>(field.owner))) {
+    ThrowError(MemberText(field.name) + " isn't a field of " + ToText(instance, group.classes) +
+               ".");
+  }
+  return ObjectAt(instance)->words()[WordOf(group, field, instance)];
 }
 
 int64_t WordOf(const IsolateGroup& group, const Field& field, Value instance) {

@@ -37,6 +37,11 @@ struct Members {
 Members MembersOf(const IsolateGroup& group, Value container);
 bool IsSubclass(const Class* klass, const Class& ancestor);
 
+// Members lie in the order in which they were added.
+void AddFunction(IsolateGroup& group, Class& klass, Function& function);
+void AddField(IsolateGroup& group, Class& klass, Field& field);
+void AddToLibrary(IsolateGroup& group, Library& library, Class& klass);
+
 // Has the rest of a class declared in bytecode read.
 inline void CompleteClass(IsolateGroup& group, Class& klass) {
   if (klass.state != Class::State::kComplete) group.complete_class(group, klass);
@@ -58,6 +63,9 @@ Closure& NewClosure(IsolateGroup& group, Function& function, Value bound);
 
 // The word of an instance in which the field lies.
 int64_t WordOf(const IsolateGroup& group, const Field& field, Value instance);
+
+// The place of a field, which may be absent there. Throws when the instance doesn't have the field.
+Value& InstanceWord(const IsolateGroup& group, const Field& field, Value instance);
 
 // The instance is absent for a static field. The initializer runs if it hasn't yet.
 Value ReadField(Isolate& isolate, Field& field, Value instance);

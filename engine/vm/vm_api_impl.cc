@@ -7,6 +7,7 @@
 
 #include "engine/vm/api_call.h"
 #include "engine/vm/image_builder.h"
+#include "engine/vm/lib/future.h"
 #include "engine/vm/resolver.h"
 
 using namespace vm;
@@ -365,6 +366,10 @@ char* Dart_Initialize(void (*thread_start)()) {
 }
 
 void Dart_SetLogHandler(Dart_LogHandler handler) { SetLogHandler(handler); }
+
+void Dart_SetMicrotaskHandler(void (*handler)(Dart_Handle closure)) {
+  SetMicrotaskHandler(handler);
+}
 
 void Dart_CollectGarbage() { CurrentIsolate(__func__).group.Collect(Thread::Current()); }
 

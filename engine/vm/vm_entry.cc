@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/vm/exceptions.h"
+#include "engine/vm/lib/future.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
 
@@ -183,6 +184,7 @@ void ProgramEntry::Close() {
   if (!std::exchange(open_, false)) return;
   ReenterIsolate();
   Isolate& isolate = *reinterpret_cast<Isolate*>(isolate_);
+  if (!isolate.microtasks.empty() && !isolate.top_frame) RunMicrotasks(Thread::Current());
   isolate.CloseScopes(scope_depth_);
   isolate.scope_floor = scope_floor_;
   Thread::Current().may_raise = may_raise_;
@@ -198,13 +200,20 @@ void ReenterIsolate(Isolate& isolate) {
 void ProgramEntry::ReenterIsolate() { vm::ReenterIsolate(*reinterpret_cast<Isolate*>(isolate_)); }
 
 Dart_Handle ProgramEntry::Return(Value value) {
-  Close();
   Isolate& isolate = *reinterpret_cast<Isolate*>(isolate_);
+  ReenterIsolate();
+  // What closing runs may collect.
+  const uintptr_t kept =
+      isolate.microtasks.empty() ? 0 : isolate.group.persistent_handles.New(value);
+  Close();
+  if (kept) isolate.group.persistent_handles.Delete(kept);
   if (isolate.scope_depth() == 0) Fatal(kNoScopeMessage, "A function of the program");
   return isolate.handles.New(value);
 }
 
-void ProgramEntry::LogUnhandledError() noexcept {
+void ProgramEntry::LogUnhandledError() noexcept { vm::LogUnhandledError(); }
+
+void LogUnhandledError() noexcept {
   try {
     throw;
   } catch (const ProgramError& error) {

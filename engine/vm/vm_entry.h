@@ -87,6 +87,7 @@ void CheckNativeStack();
 // The same, and collects when it is time: whatever is needed has to be in handles or arguments.
 void CheckStack(Thread& thread, IsolateGroup& group);
 
+void LogUnhandledError() noexcept;  // inside a catch block
 // Inside a catch block, for the error may have left another isolate current.
 void ReenterIsolate(Isolate& isolate);
 

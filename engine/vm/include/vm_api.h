@@ -270,6 +270,10 @@ VM_API char* Dart_Initialize(void (*thread_start)());
 using Dart_LogHandler = void (*)(int stream, const char* text);
 VM_API void Dart_SetLogHandler(Dart_LogHandler handler);
 
+// Gets each closure that the program wants to have called, without arguments, when nothing else of
+// it runs. Without a handler they run when the outermost call of the program ends. [any thread]
+VM_API void Dart_SetMicrotaskHandler(void (*handler)(Dart_Handle closure));
+
 VM_API void Dart_CollectGarbage();  // [isolate]
 // The thread has nothing to do until `deadline` on the clock of Dart_TimelineGetMicros: collects
 // when it is worth it and the time suffices. [isolate]

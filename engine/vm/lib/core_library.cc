@@ -1,0 +1,372 @@
+#include "engine/vm/lib/core_library.h"
+
+#include <cmath>
+
+#include "engine/vm/exceptions.h"
+#include "engine/vm/lib/future.h"
+#include "engine/vm/lib/list.h"
+#include "engine/vm/lib/map.h"
+#include "engine/vm/lib/string.h"
+#include "engine/vm/resolver.h"
+#include "engine/vm/types.h"
+#include "engine/vm/vm_entry.h"
+
+namespace vm {
+namespace {
+
+IsolateGroup& Group() { return CurrentIsolate("The core library").group; }
+
+[[noreturn]] void ThrowOutOfRange(int64_t index, int64_t length) {
+  ThrowError(kRangeErrorClass, "There are " + std::to_string(length) + " elements, none at " +
+                                   std::to_string(index) + ".");
+}
+
+// ---- Object ---------------------------------------------------------------------------------
+
+Value ObjectEquals(const Arguments& a) { return Value::Boolean(AreEqual(Group(), a[0], a[1])); }
+Value ObjectHashCode(const Arguments& a) {
+  // What a program gets fits a tagged word.
+  return SmallInteger(HashCodeOf(Group(), a[0]) >> 2);
+}
+Value ObjectRuntimeType(const Arguments& a) { return TypeOf(Group(), a[0]).value(); }
+Value ObjectToString(const Arguments& a) { return NewString(ToText(a[0], Group().classes)); }
+
+Value ObjectNoSuchMethod(const Arguments& a) {
+  IsolateGroup& group = Group();
+  auto* invocation = As<Invocation>(a[1]);
+  auto* symbol = invocation ? As<Symbol>(invocation->member_name) : nullptr;
+  const std::string name = symbol ? MemberText(symbol->name) : ToText(a[1], group.classes);
+  ThrowError(kNoSuchMethodErrorClass, "Class '" + MemberText(ClassOf(group, a[0]).name) +
+                                          "' has no instance method '" + name + "'.");
+}
+
+// ---- Numbers --------------------------------------------------------------------------------
+
+template <typename OnIntegers, typename OnDoubles>
+Value Calculate(const Arguments& a, OnIntegers on_integers, OnDoubles on_doubles) {
+  if (IsInteger(a[0]) && IsInteger(a[1])) return on_integers(IntegerOf(a[0]), IntegerOf(a[1]));
+  return on_doubles(ToDouble(a[0]), ToDouble(a[1]));
+}
+
+#define ARITHMETIC(name, operation)                                                                \
+  Value name(const Arguments& a) {                                                                 \
+    return Calculate(                                                                              \
+        a, [](uint64_t x, uint64_t y) { return NewInteger(static_cast<int64_t>(x operation y)); }, \
+        [](double x, double y) { return NewDouble(x operation y); });                              \
+  }
+ARITHMETIC(NumberAdd, +)
+ARITHMETIC(NumberSubtract, -)
+ARITHMETIC(NumberMultiply, *)
+#undef ARITHMETIC
+
+#define COMPARISON(name, operation)                                            \
+  Value name(const Arguments& a) {                                             \
+    return Calculate(                                                          \
+        a, [](int64_t x, int64_t y) { return Value::Boolean(x operation y); }, \
+        [](double x, double y) { return Value::Boolean(x operation y); });     \
+  }
+COMPARISON(NumberLess, <)
+COMPARISON(NumberGreater, >)
+COMPARISON(NumberLessOrEqual, <=)
+COMPARISON(NumberGreaterOrEqual, >=)
+#undef COMPARISON
+
+Value WholeNumber(double number) {
+  if (!std::isfinite(number)) ThrowError("Infinity or NaN isn't an integer.");
+  constexpr double kTooLarge = 0x1p63;
+  if (number >= kTooLarge) return NewInteger(INT64_MAX);
+  return NewInteger(number < -kTooLarge ? INT64_MIN : static_cast<int64_t>(number));
+}
+
+void CheckDivisor(int64_t number) {
+  if (number == 0) {
+    ThrowError(kIntegerDivisionByZeroExceptionClass, "IntegerDivisionByZeroException");
+  }
+}
+
+Value NumberDivide(const Arguments& a) { return NewDouble(ToDouble(a[0]) / ToDouble(a[1])); }
+Value NumberTruncatingDivide(const Arguments& a) {
+  return Calculate(
+      a,
+      [](int64_t x, int64_t y) {
+        CheckDivisor(y);
+        return NewInteger(y == -1 ? static_cast<int64_t>(-static_cast<uint64_t>(x)) : x / y);
+      },
+      [](double x, double y) { return WholeNumber(std::trunc(x / y)); });
+}
+Value NumberModulo(const Arguments& a) {
+  return Calculate(
+      a,
+      [](int64_t x, int64_t y) {
+        CheckDivisor(y);
+        const int64_t rest = y == -1 ? 0 : x % y;
+        return NewInteger(rest >= 0 ? rest : y > 0 ? rest + y : rest - y);
+      },
+      [](double x, double y) {
+        const double rest = std::fmod(x, y);
+        return NewDouble(rest < 0 ? rest + std::fabs(y) : rest);
+      });
+}
+Value NumberNegate(const Arguments& a) {
+  if (!IsInteger(a[0])) return NewDouble(-ToDouble(a[0]));
+  return NewInteger(static_cast<int64_t>(-static_cast<uint64_t>(IntegerOf(a[0]))));
+}
+Value NumberToInt(const Arguments& a) {
+  return IsInteger(a[0]) ? a[0] : WholeNumber(std::trunc(ToDouble(a[0])));
+}
+Value NumberToDouble(const Arguments& a) { return NewDouble(ToDouble(a[0])); }
+
+Value IntegerAnd(const Arguments& a) { return NewInteger(ToInteger(a[0]) & ToInteger(a[1])); }
+Value IntegerOr(const Arguments& a) { return NewInteger(ToInteger(a[0]) | ToInteger(a[1])); }
+Value IntegerXor(const Arguments& a) { return NewInteger(ToInteger(a[0]) ^ ToInteger(a[1])); }
+Value IntegerNot(const Arguments& a) { return NewInteger(~ToInteger(a[0])); }
+
+int64_t ShiftCount(Value value) {
+  const int64_t count = ToInteger(value);
+  if (count >= 0) return count;
+  ThrowError(kArgumentErrorClass, "A number can't be shifted by " + std::to_string(count) + ".");
+}
+Value IntegerShiftLeft(const Arguments& a) {
+  const int64_t count = ShiftCount(a[1]);
+  const auto number = static_cast<uint64_t>(ToInteger(a[0]));
+  return NewInteger(count > 63 ? 0 : static_cast<int64_t>(number << count));
+}
+Value IntegerShiftRight(const Arguments& a) {
+  return NewInteger(ToInteger(a[0]) >> std::min<int64_t>(ShiftCount(a[1]), 63));
+}
+
+// ---- Strings --------------------------------------------------------------------------------
+
+String& StringIn(Value value) {
+  if (auto* string = As<String>(value)) return *string;
+  ThrowError(kTypeErrorClass, ToText(value, Group().classes) + " isn't a string.");
+}
+
+Value StringAdd(const Arguments& a) {
+  return NewString(ToUtf8(StringIn(a[0])) + ToUtf8(StringIn(a[1])));
+}
+Value StringLength(const Arguments& a) { return SmallInteger(StringIn(a[0]).length); }
+Value StringIsEmpty(const Arguments& a) { return Value::Boolean(StringIn(a[0]).length == 0); }
+
+Value Substring(String& string, int64_t start, int64_t end) {
+  if (start < 0 || end < start || end > string.length) {
+    ThrowOutOfRange(start < 0 ? start : end, string.length);
+  }
+  const int64_t length = end - start;
+  String& part = Group().heap.New<String>(
+      string.class_id, string.is_one_byte() ? length : length * sizeof(char16_t));
+  part.length = length;
+  if (string.is_one_byte()) {
+    std::copy_n(string.bytes() + start, length, part.bytes());
+  } else {
+    std::copy_n(string.units() + start, length, part.units());
+  }
+  return part.value();
+}
+
+Value StringAt(const Arguments& a) {
+  String& string = StringIn(a[0]);
+  const int64_t index = ToInteger(a[1]);
+  if (index < 0 || index >= string.length) ThrowOutOfRange(index, string.length);
+  return Substring(string, index, index + 1);
+}
+Value StringCodeUnitAt(const Arguments& a) {
+  String& string = StringIn(a[0]);
+  const int64_t index = ToInteger(a[1]);
+  if (index < 0 || index >= string.length) ThrowOutOfRange(index, string.length);
+  return SmallInteger(string.is_one_byte() ? string.bytes()[index] : string.units()[index]);
+}
+Value StringSubstring(const Arguments& a) {
+  String& string = StringIn(a[0]);
+  return Substring(string, ToInteger(a[1]), a[2].IsNull() ? string.length : ToInteger(a[2]));
+}
+
+// ---- Lists ----------------------------------------------------------------------------------
+
+void CheckMutable(Value collection) {
+  if (ObjectAt(collection)->flags & HeapObject::kImmutable) {
+    ThrowError("A constant collection can't be changed.");
+  }
+}
+
+Value& ElementIn(Value list, Value index) {
+  const auto elements = ElementsOf(list);
+  const int64_t at = ToInteger(index);
+  if (at < 0 || at >= static_cast<int64_t>(elements.size())) ThrowOutOfRange(at, elements.size());
+  return elements[at];
+}
+
+Value ListLengthOf(const Arguments& a) { return SmallInteger(ElementsOf(a[0]).size()); }
+Value ListGet(const Arguments& a) { return ElementIn(a[0], a[1]); }
+Value ListSet(const Arguments& a) {
+  CheckMutable(a[0]);
+  ElementIn(a[0], a[1]) = a[2];
+  return {};
+}
+Value ListAppend(const Arguments& a) {
+  ListAdd(a[0], a[1]);
+  return {};
+}
+
+// Comparing runs code of the program, which may change the list.
+int64_t IndexIn(Value list, Value element) {
+  for (size_t i = 0; i < ElementsOf(list).size(); ++i) {
+    if (AreEqual(Group(), ElementsOf(list)[i], element)) return i;
+  }
+  return -1;
+}
+Value ListContains(const Arguments& a) { return Value::Boolean(IndexIn(a[0], a[1]) >= 0); }
+Value ListRemove(const Arguments& a) {
+  auto* list = As<GrowableList>(a[0]);
+  if (!list) ThrowError("A list of fixed length can't lose an element.");
+  const int64_t index = IndexIn(a[0], a[1]);
+  if (index < 0 || index >= list->length) return Value::Boolean(false);
+  RemoveAt(*list, index);
+  return Value::Boolean(true);
+}
+Value ListForEach(const Arguments& a) {
+  for (size_t i = 0; i < ElementsOf(a[0]).size(); ++i) CallClosure(a[1], {ElementsOf(a[0])[i]});
+  return {};
+}
+
+// ---- Maps and sets --------------------------------------------------------------------------
+
+HashedCollection& CollectionIn(const Arguments& a) { return To<HashedCollection>(a[0]); }
+
+Value CollectionLength(const Arguments& a) { return SmallInteger(SizeOf(CollectionIn(a))); }
+Value CollectionContains(const Arguments& a) {
+  return Value::Boolean(Find(Group(), CollectionIn(a), a[1]) != nullptr);
+}
+Value MapGet(const Arguments& a) {
+  const Value* found = Find(Group(), CollectionIn(a), a[1]);
+  return found ? found[1] : Value();
+}
+Value MapSet(const Arguments& a) {
+  CheckMutable(a[0]);
+  Put(Group(), CollectionIn(a), a[1], a[2]);
+  return {};
+}
+Value MapRemove(const Arguments& a) {
+  CheckMutable(a[0]);
+  const Value value = MapGet(a);
+  Remove(Group(), CollectionIn(a), a[1]);
+  return value;
+}
+Value SetAdd(const Arguments& a) {
+  CheckMutable(a[0]);
+  return Value::Boolean(Put(Group(), CollectionIn(a), a[1]));
+}
+Value SetRemove(const Arguments& a) {
+  CheckMutable(a[0]);
+  return Value::Boolean(Remove(Group(), CollectionIn(a), a[1]));
+}
+Value CollectionForEach(const Arguments& a) {
+  HashedCollection& collection = CollectionIn(a);
+  const int64_t stride = collection.stride();
+  for (int64_t i = 0; i < IntegerOf(collection.used_data); i += stride) {
+    const Value* element = To<Array>(collection.data).data() + i;
+    if (element->IsAbsent()) continue;
+    CallClosure(a[1], {element, static_cast<size_t>(stride)});
+  }
+  return {};
+}
+
+// ---- Futures --------------------------------------------------------------------------------
+
+Value FutureValue(const Arguments& a) {
+  Isolate& isolate = CurrentIsolate(__func__);
+  Future& future = NewFuture(isolate.group);
+  CompleteFuture(isolate, future, a[0]);
+  return future.value();
+}
+Value FutureError(const Arguments& a) {
+  Isolate& isolate = CurrentIsolate(__func__);
+  Future& future = NewFuture(isolate.group);
+  FailFuture(isolate, future, a[0], NewStackTrace(isolate));
+  return future.value();
+}
+Value FutureThen(const Arguments& a) {
+  return Then(CurrentIsolate(__func__), To<Future>(a[0]), a[1], a[2]).value();
+}
+
+// ---- The library's own functions ------------------------------------------------------------
+
+Value Print(const Arguments& a) {
+  IsolateGroup& group = Group();
+  Function* to_string = IsProgramInstance(a[0])
+                            ? FindFunction(group, ClassOf(group, a[0]), "toString", Side::kInstance)
+                            : nullptr;
+  const Value text = to_string ? Call(Thread::Current(), *to_string, {&a.values[0], 1}) : a[0];
+  Log(Stream::kOutput, ToText(text, group.classes) + "\n");
+  return {};
+}
+
+Value Identical(const Arguments& a) {
+  const bool both_boxed = a[0].IsHeapObject() && a[1].IsHeapObject() && IsNumber(a[0]) &&
+                          ClassIdOf(a[0]) == ClassIdOf(a[1]);
+  return Value::Boolean(a[0] == a[1] ||
+                        (both_boxed && ObjectAt(a[0])->words()[1] == ObjectAt(a[1])->words()[1]));
+}
+
+// ---- Building -------------------------------------------------------------------------------
+
+class Builder {
+ public:
+  Builder(IsolateGroup& group, Class& top_level)
+      : group_(group), library_(To<Library>(top_level.library)) {}
+
+  void Add(Class& klass, std::string_view name, uint16_t parameters, bool is_static,
+           CompiledCode entry) {
+    const std::vector<Value> types(parameters, dynamic_);
+    Function& function = group_.heap.New<Function>();
+    function.kind = name.starts_with("get:") ? FunctionKind::kGetter : FunctionKind::kRegular;
+    function.is_static = is_static;
+    function.patch_slot = function.position = function.end_position = -1;
+    function.name = MemberSymbol(group_, library_, name);
+    function.owner = klass.value();
+    function.signature = FunctionType(group_, {.required = parameters,
+                                               .parameter_types = NewTypeArguments(group_, types),
+                                               .result = dynamic_})
+                             .value();
+    Code& code = group_.heap.New<Code>();
+    code.entry = entry;
+    code.function = function.value();
+    function.code = code.value();
+    AddFunction(group_, klass, function);
+  }
+
+  void AddField(Class& klass, std::string_view name, int64_t word) {
+    Field& field = group_.heap.New<Field>();
+    field.patch_slot = -1;
+    field.index = word;
+    field.name = MemberSymbol(group_, library_, name);
+    field.owner = klass.value();
+    field.type = dynamic_;
+    vm::AddField(group_, klass, field);
+  }
+
+ private:
+  IsolateGroup& group_;
+  const Library& library_;
+  const Value dynamic_ = SimpleType(group_, TypeKind::kDynamic).value();
+};
+
+}  // namespace
+
+void BuildCoreLibrary(IsolateGroup& group, Class& top_level) {
+  Builder builder(group, top_level);
+  const auto klass = [&](ClassId id) -> Class& { return *group.classes[id]; };
+#define M(owner, name, parameters, function) \
+  builder.Add(klass(k##owner##Class), name, parameters, false, function);
+#define S(owner, name, parameters, function) \
+  builder.Add(klass(k##owner##Class), name, parameters, true, function);
+#define T(name, parameters, function) builder.Add(top_level, name, parameters, true, function);
+#define F(owner, name, word) builder.AddField(klass(k##owner##Class), name, word);
+#include "engine/vm/lib/core_members.inc"
+#undef M
+#undef S
+#undef T
+#undef F
+}
+
+}  // namespace vm

@@ -1,0 +1,121 @@
+// The bytecode of functions: what is kept for a group, how a function gets its bytecode, and the
+// ready-made bytecode of functions that the machine makes itself.
+//
+// A function's code slot decides how it is called. Two C++ functions stand there for bytecode:
+// InterpretCall runs it, LazyCompile first has it read.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/vm/isolate.h"
+#include "engine_changes/runtime/vm/constants_kbc.h"
+
+namespace vm {
+
+// For texts with which reading a kernel ends the process. While an update is applied they are
+// errors, which the update's report tells.
+[[noreturn]] void KernelFatal(const char* format, ...) __attribute__((format(printf, 1, 2)));
+class KernelErrorsAreRaised {
+ public:
+  KernelErrorsAreRaised();
+  ~KernelErrorsAreRaised();
+
+ private:
+  const bool before_;
+};
+inline constexpr char kUnreachableCode[] = "unreachable code";
+inline constexpr char kUnimplementedCode[] = "unimplemented code";
+
+// Which function a call of a name reaches, by receiver's class, name and arguments.
+class LookupCache {
+ public:
+  struct Entry {
+    uint32_t class_id = 0;
+    Value selector;
+    const ArgumentsDescriptor* descriptor = nullptr;
+    Function* target = nullptr;  // null: the class has no such method
+  };
+  static constexpr size_t kEntries = 16384;
+
+  LookupCache() : entries_(kEntries) {}
+
+  const Entry* Find(uint32_t class_id, Value selector,
+                    const ArgumentsDescriptor* descriptor) const {
+    const size_t hash = HashOf(class_id, selector, descriptor);
+    for (const Entry* entry : {&entries_[hash % kEntries], &entries_[(hash >> 3) % kEntries]}) {
+      if (entry->class_id == class_id && entry->selector == selector &&
+          entry->descriptor == descriptor) {
+        return entry;
+      }
+    }
+    return nullptr;
+  }
+  void Insert(const Entry& entry) {
+    const size_t hash = HashOf(entry.class_id, entry.selector, entry.descriptor);
+    Entry& first = entries_[hash % kEntries];
+    Entry& second = entries_[(hash >> 3) % kEntries];
+    (first.class_id != 0 && second.class_id == 0 ? second : first) = entry;
+  }
+  void Clear() { entries_.assign(kEntries, Entry()); }
+
+ private:
+  static size_t HashOf(uint32_t class_id, Value selector, const ArgumentsDescriptor* descriptor) {
+    return reinterpret_cast<uintptr_t>(descriptor) ^ selector.bits() ^ class_id;
+  }
+  std::vector<Entry> entries_;
+};
+
+// What the interpreter keeps for an isolate group.
+struct InterpreterGroup {
+  static InterpreterGroup& Of(IsolateGroup& group);
+  explicit InterpreterGroup(IsolateGroup& group);
+
+  Code* lazy_compile;
+  Code* interpret_call;
+  // By opcode, from VMInternal_ImplicitGetter on. Implicit setters have one each.
+  std::array<Bytecode*, 14> stubs{};
+  Value empty_pool;
+  Value empty_handlers;
+  Value empty_descriptors;
+  Value call_name;      // "call"
+  Value equality_name;  // "=="
+
+  LookupCache& lookup_cache() {
+    if (cache_version_ != group_.program_version) {
+      cache_.Clear();
+      cache_version_ = group_.program_version;
+    }
+    return cache_;
+  }
+
+ private:
+  IsolateGroup& group_;
+  LookupCache cache_;
+  uint32_t cache_version_ = 0;
+};
+
+// Two instructions: this one, then ReturnTOS.
+Bytecode& CreateVMInternalBytecode(IsolateGroup& group, int opcode, Value object_pool);
+
+// Routes calls of a function that has no code of its own to the interpreter, if that is enabled.
+void AttachBytecode(IsolateGroup& group, Function& function, Bytecode& bytecode);
+
+std::string BytecodeToCString(IsolateGroup& group, const Bytecode& bytecode);
+
+// What a NativeCall refers to.
+struct NativeCallData {
+  void* trampoline;
+  Dart_NativeFunction function;
+  uint64_t argument_count_tag;  // the lower 24 bits: how many values it takes
+  int32_t recognized;           // a RecognizedKind
+  int32_t padding;
+  static constexpr uint64_t kArgumentCountMask = 0xFFFFFF;
+};
+static_assert(sizeof(NativeCallData) == 32);
+Value NewNativeCallData(IsolateGroup& group, const NativeCallData& data);
+NativeCallData* NativeCallDataAt(Value value);  // null when it is something else
+
+}  // namespace vm

@@ -1,0 +1,131 @@
+#include "engine_changes/runtime/vm/class_finalizer.h"
+
+#include <algorithm>
+
+#include "engine/vm/exceptions.h"
+#include "engine/vm/lib/list.h"
+#include "engine/vm/resolver.h"
+#include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
+
+namespace vm {
+namespace {
+
+constexpr size_t kMostWords = 60000;  // an object's header tells its size up to there
+
+KernelProgramInfo& InfoOf(const Class& klass) {
+  return To<KernelProgramInfo>(To<Script>(klass.script).info);
+}
+
+void CompleteOne(IsolateGroup& group, Class& klass) {
+  const uint32_t members = klass.declaration.offset();
+  klass.state = Class::State::kCompleting;
+  try {
+    if (auto* superclass = As<Class>(klass.superclass)) {
+      if (superclass->instance_words == 0 || superclass->is_enum) {
+        RaiseCompilationError(ToText(superclass->value(), group.classes) + " can't be extended.");
+      }
+      klass.native_fields = superclass->native_fields;
+      klass.stands_for_objects = superclass->stands_for_objects;
+      klass.type_arguments_word = superclass->type_arguments_word;
+      klass.type_argument_count = superclass->type_argument_count + klass.own_type_parameters;
+    } else {
+      klass.type_argument_count = klass.own_type_parameters;
+    }
+    kernel::BytecodeReaderHelper helper(group, InfoOf(klass));
+    helper.reader().set_offset(members);
+    helper.ReadMembers(klass, false);
+    ClassFinalizer::LayOut(group, klass);
+  } catch (...) {
+    klass.state = Class::State::kLoaded;
+    throw;
+  }
+  klass.state = Class::State::kComplete;
+  group.ProgramChanged();
+}
+
+}  // namespace
+
+void ClassFinalizer::Complete(IsolateGroup& group, Class& klass) {
+  std::vector<Class*> chain;
+  for (Class* level = &klass; level && level->state != Class::State::kComplete;
+       level = As<Class>(level->superclass)) {
+    const bool repeats = std::ranges::find(chain, level) != chain.end();
+    if (repeats || level->state == Class::State::kCompleting ||
+        level->state == Class::State::kLoading) {
+      RaiseCompilationError(ToText(level->value(), group.classes) +
+                            " is needed while it is being read.");
+    }
+    if (level->state == Class::State::kNamed) {
+      kernel::BytecodeReader::LoadClassDeclaration(group, *level);
+    }
+    chain.push_back(level);
+  }
+  // Reading one may have completed others.
+  for (size_t i = chain.size(); i-- > 0;) {
+    if (chain[i]->state == Class::State::kLoaded) CompleteOne(group, *chain[i]);
+  }
+}
+
+void ClassFinalizer::LayOut(IsolateGroup& group, Class& klass) {
+  const auto* superclass = As<Class>(klass.superclass);
+  size_t words =
+      std::max<size_t>(klass.ordinary_words, superclass ? superclass->ordinary_words : 1);
+  if (klass.type_argument_count > 0 && klass.type_arguments_word == 0) {
+    klass.type_arguments_word = static_cast<uint16_t>(words++);
+  }
+  std::vector<Value> initial_words;
+  if (superclass && !superclass->initial_words.IsNull()) {
+    const auto inherited = ElementsOf(superclass->initial_words);
+    initial_words.assign(inherited.begin(), inherited.end());
+  }
+  const auto start_with = [&](const Field& field, size_t word) {
+    if (field.initial_value.IsNull()) return;
+    initial_words.push_back(SmallInteger(word));
+    initial_words.push_back(field.initial_value);
+  };
+  for (Value element : ElementsOf(klass.fields)) {
+    auto* field = As<Field>(element);
+    if (!field || field->is_static || field->is_virtual) continue;
+    if (field->index < 0) field->index = words++;
+    start_with(*field, field->index);
+  }
+  klass.ordinary_words = words;
+
+  // The table is the class's own, for the fields lie elsewhere in each.
+  const auto virtual_fields =
+      klass.virtual_fields.IsNull() ? std::span<Value>() : ElementsOf(klass.virtual_fields);
+  for (size_t i = 0; i < virtual_fields.size(); i += 2) {
+    virtual_fields[i + 1] = SmallInteger(words);
+    start_with(To<Field>(virtual_fields[i]), words++);
+  }
+  if (words > kMostWords) {
+    RaiseCompilationError(ToText(klass.value(), group.classes) + " has too many fields.");
+  }
+  klass.instance_words = static_cast<uint16_t>(words);
+  klass.initial_words = Value();
+  if (!initial_words.empty()) {
+    Array& list = group.heap.NewArray(initial_words.size());
+    std::ranges::copy(initial_words, list.data());
+    klass.initial_words = list.value();
+  }
+}
+
+bool IsMigrationGuide(IsolateGroup& group, Value annotations) {
+  if (!IsList(annotations) || ElementsOf(annotations).empty()) return false;
+  auto* pragma = As<Pragma>(ElementsOf(annotations)[0]);
+  return pragma && ToText(pragma->name, group.classes) == "vm:migration-guide";
+}
+
+int64_t NamedParameterPosition(const Bytecode& bytecode, Value name, int64_t count) {
+  const Value* pool = To<Array>(bytecode.object_pool).data();
+  const uint8_t* at = bytecode.instructions;
+  at += KernelBytecode::kInstructionSize[*at];
+  for (int64_t i = 0; i < count; ++i) {
+    if (pool[KernelBytecode::Decode(at).values[1]] == name) return i;
+    at += KernelBytecode::kInstructionSize[*at];  // the name
+    at += KernelBytecode::kInstructionSize[*at];  // its default
+  }
+  KernelFatal(kUnreachableCode);
+}
+
+}  // namespace vm

@@ -1,0 +1,25 @@
+// Completes classes declared in bytecode: their superclasses first, then the members, then where
+// the fields of their instances lie.
+#pragma once
+
+#include "engine/vm/isolate.h"
+
+namespace vm {
+
+class ClassFinalizer {
+ public:
+  // What IsolateGroup::complete_class points to.
+  static void Complete(IsolateGroup& group, Class& klass);
+
+  // The words of a class behind those of its superclass, for fields that have none yet; then the
+  // virtual fields behind all others.
+  static void LayOut(IsolateGroup& group, Class& klass);
+};
+
+// Whether the annotations of a constructor say that it converts instances for an update.
+bool IsMigrationGuide(IsolateGroup& group, Value annotations);
+
+// Where a named parameter's name stands among those that the prologue loads.
+int64_t NamedParameterPosition(const Bytecode& bytecode, Value name, int64_t count);
+
+}  // namespace vm

@@ -1,0 +1,531 @@
+// The component's header, and the objects that bytecode refers to.
+#include <algorithm>
+#include <bit>
+
+#include "engine/vm/exceptions.h"
+#include "engine/vm/lib/list.h"
+#include "engine/vm/lib/map.h"
+#include "engine/vm/lib/string.h"
+#include "engine/vm/lib/typed_data.h"
+#include "engine/vm/resolver.h"
+#include "engine/vm/types.h"
+#include "engine/vm/vm_entry.h"
+#include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
+#include "engine_changes/runtime/vm/compiler/frontend/kernel_translation_helper.h"
+#include "engine_changes/runtime/vm/member_resolver.h"
+
+namespace vm::kernel {
+
+// ---- The component --------------------------------------------------------------------------
+
+Value BytecodeMetadataHelper::ReadBytecodeComponent() {
+  const int64_t payload = TranslationHelper(group_, info_).MetadataOffset("vm.bytecode", 0);
+  if (payload < 0) return {};
+  const int64_t start = payloads_offset_ + payload;
+  Reader reader(info_.kernel_binary, start);
+
+  constexpr uint32_t kMagic = 0x44424332;  // "DBC2"
+  constexpr uint32_t kOldestVersion = 29;
+  constexpr uint32_t kNewestVersion = 30;
+  const uint32_t magic = reader.ReadUInt32();
+  if (magic != kMagic) {
+    KernelFatal("Unexpected Dart bytecode magic %lx", static_cast<unsigned long>(magic));
+  }
+  const uint32_t version = reader.ReadUInt32();
+  if (version < kOldestVersion || version > kNewestVersion) {
+    KernelFatal(
+        "Unsupported Dart bytecode format version %ld. This version of Dart VM supports bytecode "
+        "format versions from %ld to %ld.",
+        static_cast<long>(version), static_cast<long>(kOldestVersion),
+        static_cast<long>(kNewestVersion));
+  }
+
+  // Each section has a count and an offset. What isn't there stays 0.
+  struct Section {
+    int64_t count;
+    int64_t offset;
+  };
+  constexpr int kSections = 13;
+  Section sections[kSections];
+  for (Section& section : sections) {
+    section.count = reader.ReadUInt32();
+    const int64_t offset = reader.ReadUInt32();
+    section.offset = offset == 0 ? 0 : start + offset;
+  }
+  const auto& [strings, objects, main, library_index, libraries, classes, members, codes,
+               source_positions, source_files, line_starts, local_variables, annotations] =
+      sections;
+
+  reader.set_offset(strings.offset);
+  const int64_t string_count = int64_t{reader.ReadUInt32()} + reader.ReadUInt32();
+  reader.set_offset(objects.offset);
+  const int64_t object_count = reader.ReadCount();
+  const int64_t contents_size = reader.ReadUInt();
+  const int64_t contents_offset = reader.offset();
+  const int64_t offsets_offset = contents_offset + contents_size;
+
+  Array& record = group_.heap.NewArray(kFirstSharedObject + object_count);
+  const int64_t slots[] = {version,
+                           strings.offset,
+                           strings.offset + 8 + 4 * string_count,
+                           offsets_offset,
+                           object_count,
+                           contents_offset,
+                           main.offset,
+                           library_index.count,
+                           library_index.offset,
+                           libraries.offset,
+                           classes.count,
+                           classes.offset,
+                           members.offset,
+                           codes.count,
+                           codes.offset,
+                           source_positions.offset,
+                           source_files.offset,
+                           line_starts.offset,
+                           local_variables.offset,
+                           annotations.offset};
+  static_assert(std::size(slots) == kFirstSharedObject);
+  std::ranges::transform(slots, record.data(), SmallInteger);
+  reader.set_offset(offsets_offset);
+  for (int64_t i = 0; i < object_count; ++i) {
+    record.data()[kFirstSharedObject + i] = SmallInteger(reader.ReadUInt());
+  }
+  info_.bytecode_component = record.value();
+  return record.value();
+}
+
+BytecodeReaderHelper::BytecodeReaderHelper(IsolateGroup& group, KernelProgramInfo& info)
+    : group_(group),
+      info_(info),
+      reader_(info.kernel_binary),
+      component_(As<Array>(info.bytecode_component)) {
+  if (!component_) RaiseCompilationError("The kernel has no bytecode.");
+}
+
+int64_t BytecodeReaderHelper::Slot(int slot) const { return IntegerOf(component_->data()[slot]); }
+
+// ---- Strings --------------------------------------------------------------------------------
+
+Value BytecodeReaderHelper::ReadString(bool canonical) {
+  const uint32_t reference = reader_.ReadUInt();
+  const bool is_two_byte = reference & 1;
+  const int64_t header = Slot(kStringsHeaderOffset);
+  const int64_t one_byte_count = reader_.UInt32At(header);
+  const int64_t two_byte_count = reader_.UInt32At(header + 4);
+  const int64_t index = (reference >> 1) + (is_two_byte ? one_byte_count : 0);
+  if (index >= (is_two_byte ? one_byte_count + two_byte_count : one_byte_count)) {
+    RaiseCompilationError("The bytecode refers to a string that isn't there.");
+  }
+  const int64_t ends = header + 8;
+  const int64_t start = index == 0 ? 0 : reader_.UInt32At(ends + 4 * (index - 1));
+  const int64_t end = reader_.UInt32At(ends + 4 * index);
+  if (end < start) RaiseCompilationError("A string of the bytecode ends before it starts.");
+
+  const At at(*this, Slot(kStringContentsOffset) + start);
+  const auto bytes = reader_.ReadBytes(end - start);
+  std::u16string units(bytes.size() / (is_two_byte ? 2 : 1), u'\0');
+  for (size_t i = 0; i < units.size(); ++i) {
+    units[i] = is_two_byte ? bytes[2 * i] | bytes[2 * i + 1] << 8 : bytes[i];
+  }
+  const bool fits_bytes = std::ranges::all_of(units, [](char16_t unit) { return unit < 256; });
+  String& string = group_.heap.New<String>(fits_bytes ? kOneByteStringClass : kTwoByteStringClass,
+                                           fits_bytes ? units.size() : 2 * units.size());
+  string.length = units.size();
+  if (fits_bytes) {
+    std::ranges::copy(units, string.bytes());
+  } else {
+    std::ranges::copy(units, string.units());
+  }
+  return canonical ? group_.symbols.Symbol(group_.heap, ToUtf8(string)) : string.value();
+}
+
+void BytecodeReaderHelper::RaiseUnexpected(Value value, const char* expected) const {
+  RaiseCompilationError("The bytecode refers to " + ToText(value, group_.classes) + " where " +
+                        expected + " is expected.");
+}
+
+Value BytecodeReaderHelper::ReadSymbol() { return Read<String>("a string").value(); }
+
+// ---- Objects --------------------------------------------------------------------------------
+
+Value BytecodeReaderHelper::ReadObject() {
+  CheckNativeStack();
+  const uint32_t header = reader_.ReadUInt();
+  if ((header & 1) == 0) return ReadObjectContents(header);
+  const int64_t index = header >> 1;
+  return index == 0 ? Value() : ReadSharedObject(index);
+}
+
+Value BytecodeReaderHelper::ReadSharedObject(int64_t index) {
+  if (index >= Slot(kNumObjects)) {
+    RaiseCompilationError("The bytecode refers to an object that isn't there.");
+  }
+  Value& slot = component_->data()[kFirstSharedObject + index];
+  if (!slot.IsSmallInteger()) return slot;
+  if (!being_read_.insert(index).second) {
+    RaiseCompilationError("An object of the bytecode contains itself.");
+  }
+  const At at(*this, Slot(kObjectContentsOffset) + IntegerOf(slot));
+  const uint32_t header = reader_.ReadUInt();
+  if (header & 1) RaiseCompilationError("An object of the bytecode has no header.");
+  const Value object = ReadObjectContents(header);
+  being_read_.erase(index);
+  // A small integer would be taken for an offset.
+  if (!object.IsSmallInteger()) slot = object;
+  return object;
+}
+
+std::vector<Value> BytecodeReaderHelper::ReadObjects(int64_t count) {
+  std::vector<Value> objects;
+  objects.reserve(count);
+  for (int64_t i = 0; i < count; ++i) objects.push_back(ReadObject());
+  return objects;
+}
+
+Value BytecodeReaderHelper::ReadObjectContents(uint32_t header) {
+  switch (header >> 1 & 0xF) {
+    case 1:
+      return ReadLibrary();
+    case 2:
+      return ReadClass();
+    case 3:
+      return ReadMember(header);
+    case 4: {
+      ReadObject();
+      const uint32_t index = reader_.ReadUInt();
+      if (index >= closures_.size()) RaiseCompilationError("The code has no such closure.");
+      return closures_[index]->value();
+    }
+    case 5: {
+      const auto elements = ReadObjects(reader_.ReadCount());
+      Array& list = group_.heap.NewArray(elements.size());
+      std::ranges::copy(elements, list.data());
+      return list.value();
+    }
+    case 9:
+      return ReadName(header);
+    case 10: {
+      const auto types = ReadObjects(reader_.ReadCount());
+      for (Value type : types) {
+        if (!As<TypeObject>(type)) RaiseCompilationError("A type argument isn't a type.");
+      }
+      return NewTypeArguments(group_, types);
+    }
+    case 12:
+      return ReadConstant(header);
+    case 13:
+      return ReadArgumentsDescriptor(header);
+    case 14:
+      return ReadScript(header);
+    case 15:
+      return ReadType(header);
+    default:
+      KernelFatal(kUnreachableCode);
+  }
+}
+
+Value BytecodeReaderHelper::ReadLibrary() {
+  const Value url = ReadSymbol();
+  const auto found = std::ranges::find(group_.libraries, url, &Library::url);
+  if (found != group_.libraries.end()) return (*found)->value();
+  auto* evaluated = As<Library>(info_.evaluation_library);
+  if (evaluated && evaluated->url == url) return evaluated->value();
+  KernelFatal("Unable to find library %s", ToText(url, group_.classes).c_str());
+}
+
+Value BytecodeReaderHelper::ReadClass() {
+  Library& library = Read<Library>("a library");
+  const Value name = ReadSymbol();
+  if (To<String>(name).length == 0) {
+    if (!library.top_level.IsNull()) return library.top_level;
+    KernelFatal("Unable to find toplevel class %s",
+                ToText(library.value(), group_.classes).c_str());
+  }
+  if (Class* klass = FindClass(library, name)) return klass->value();
+  KernelFatal("Unable to find class %s in %s", MemberText(name).c_str(),
+              ToText(library.value(), group_.classes).c_str());
+}
+
+Value BytecodeReaderHelper::ReadMember(uint32_t header) {
+  Class& klass = Read<Class>("a class");
+  Value name = ReadSymbol();
+  const std::string class_text = ToText(klass.value(), group_.classes);
+  if (header & 0x20) {
+    if (Field* field = FindOwnField(group_, klass, name)) return field->value();
+    KernelFatal("Unable to find field %s in %s", MemberText(name).c_str(), class_text.c_str());
+  }
+  if (header & 0x40) name = TranslationHelper::ConstructorName(group_, klass, name);
+  if (declared_ && declared_->name == name && declared_->owner == klass.value()) {
+    return declared_->value();
+  }
+  if (Function* function = ResolveReference(group_, klass, name)) return function->value();
+  KernelFatal("Unable to find function %s in %s", ToText(name, group_.classes).c_str(),
+              class_text.c_str());
+}
+
+Value BytecodeReaderHelper::ReadName(uint32_t header) {
+  if (header & 0x20) return ReadString();
+  const Value library = ReadObject();
+  const Value name = ReadString();
+  auto* owner = As<Library>(library);
+  return owner ? MemberSymbol(group_, *owner, ToUtf8(To<String>(name))) : name;
+}
+
+Value BytecodeReaderHelper::ReadArgumentsDescriptor(uint32_t header) {
+  constexpr uint32_t kMostArguments = 255;  // a call instruction counts them in a byte
+  const uint32_t count = reader_.ReadUInt();
+  const uint32_t type_arguments = header & 0x40 ? reader_.ReadUInt() : 0;
+  std::vector<Value> names;
+  if (header & 0x20) names = ReadObjects(reader_.ReadCount());
+  if (count > kMostArguments || type_arguments > kMostArguments || names.size() > count) {
+    RaiseCompilationError("A call has too many arguments.");
+  }
+  for (Value name : names) {
+    if (!As<String>(name)) RaiseCompilationError("The name of an argument isn't a string.");
+  }
+  ArgumentsDescriptor& descriptor = group_.heap.New<ArgumentsDescriptor>();
+  descriptor.type_arguments = type_arguments;
+  descriptor.count = count;
+  descriptor.positional = count - names.size();
+  if (!names.empty()) {
+    Array& list = group_.heap.NewArray(names.size());
+    std::ranges::copy(names, list.data());
+    descriptor.names = group_.canonical.Canonicalize(list).value();
+  }
+  return group_.canonical.Canonicalize(descriptor).value();
+}
+
+Value BytecodeReaderHelper::ReadScript(uint32_t header) {
+  Script& script = group_.heap.New<Script>();
+  script.info = info_.value();
+  script.url = script.resolved_url = ReadSymbol();
+  if ((header & 0x20) == 0) return script.value();
+
+  const At at(*this, Slot(kSourceFilesOffset) + reader_.ReadUInt());
+  const uint32_t flags = reader_.ReadUInt();
+  script.url = ReadSymbol();
+  if (flags & 1) {
+    const At starts(*this, Slot(kLineStartsOffset) + reader_.ReadUInt());
+    const uint32_t count = reader_.ReadCount();
+    script.line_starts = reader_.ReadLineStartsData(group_, count);
+  }
+  if (flags & 2) script.source = ReadString(false);
+  return script.value();
+}
+
+// ---- Types ----------------------------------------------------------------------------------
+
+void BytecodeReaderHelper::LoadReferencedClass(Class& klass) {
+  if (klass.state != Class::State::kNamed) return;
+  if (!klass.declaration.is_in_bytecode()) {
+    KernelFatal("Unable to use class %s which is not loaded yet.", MemberText(klass.name).c_str());
+  }
+  BytecodeReader::LoadClassDeclaration(group_, klass);
+}
+
+Value BytecodeReaderHelper::ReadType(uint32_t header) {
+  const uint32_t nullability = header >> 9 & 3;
+  const bool nullable = nullability & 1;  // 1 nullable, 3 legacy
+  switch (header >> 5 & 0xF) {
+    case 1:
+      return SimpleType(group_, TypeKind::kDynamic).value();
+    case 2:
+      return SimpleType(group_, TypeKind::kVoid).value();
+    case 3:
+      return SimpleType(group_, TypeKind::kNull).value();
+    case 4: {
+      Class& klass = Read<Class>("a class");
+      LoadReferencedClass(klass);
+      return ClassType(group_, klass, Value(), nullable).value();
+    }
+    case 5:
+      return ReadTypeParameterType(nullable);
+    case 6: {
+      Class& klass = Read<Class>("a class");
+      LoadReferencedClass(klass);
+      auto& arguments = Read<TypeArguments>("type arguments");
+      if (arguments.length != klass.own_type_parameters) {
+        RaiseCompilationError(ToText(klass.value(), group_.classes) + " takes " +
+                              std::to_string(klass.own_type_parameters) + " type arguments.");
+      }
+      return ClassType(group_, klass, arguments.value(), nullable).value();
+    }
+    case 7:
+      return ReadFunctionType(nullable);
+    case 8:
+      return WithNullability(group_, SimpleType(group_, TypeKind::kNever), nullable).value();
+    case 9:
+      return ReadRecordType();
+    default:
+      KernelFatal(kUnreachableCode);
+  }
+}
+
+Value BytecodeReaderHelper::ReadTypeParameterType(bool nullable) {
+  const Value parent = ReadObject();
+  const int64_t index = reader_.ReadUInt();
+  const auto check = [&](int64_t count) {
+    if (index >= count)
+      RaiseCompilationError("The bytecode refers to a type parameter that isn't there.");
+  };
+  auto* klass = As<Class>(parent);
+  if (auto* function = As<Function>(parent)) {
+    // A factory's are those of its class.
+    const bool is_factory = function->kind == FunctionKind::kConstructor && function->is_static;
+    if (!is_factory) {
+      const int32_t outer = OuterTypeParameters(*function);
+      check(VisibleTypeParameters(*function) - outer);
+      return TypeParameterType(group_, Value(), static_cast<int32_t>(outer + index), nullable)
+          .value();
+    }
+    klass = &To<Class>(function->owner);
+  }
+  if (klass) {
+    LoadReferencedClass(*klass);
+    check(klass->own_type_parameters);
+    return TypeParameterType(group_, klass->value(), static_cast<int32_t>(index), nullable).value();
+  }
+  if (!parent.IsNull()) KernelFatal(kUnreachableCode);
+  check(type_parameters_.all - type_parameters_.outer);
+  return TypeParameterType(group_, Value(), static_cast<int32_t>(type_parameters_.outer + index),
+                           nullable)
+      .value();
+}
+
+Value BytecodeReaderHelper::ReadFunctionType(bool nullable) {
+  const uint32_t flags = reader_.ReadUInt();
+  return ReadFunctionSignature({.optional_positional = (flags & 1) != 0,
+                                .optional_named = (flags & 2) != 0,
+                                .type_parameters = (flags & 4) != 0,
+                                .parameter_flags = (flags & 8) != 0,
+                                .all_names = false},
+                               nullptr, nullable);
+}
+
+Value BytecodeReaderHelper::ReadRecordType() {
+  const int64_t positional = reader_.ReadCount();
+  const int64_t named = reader_.ReadCount();
+  std::vector<Value> types = ReadObjects(positional);
+  std::vector<Value> names;
+  for (int64_t i = 0; i < named; ++i) {
+    names.push_back(ReadSymbol());
+    types.push_back(ReadObject());
+  }
+  for (Value type : types) {
+    if (!As<TypeObject>(type)) RaiseCompilationError("The type of a record's field isn't a type.");
+  }
+  return RecordType(group_, NewTypeArguments(group_, types),
+                    RecordShape(group_, types.size(), names), true)
+      .value();
+}
+
+// ---- Constants ------------------------------------------------------------------------------
+
+Value BytecodeReaderHelper::ReadConstant(uint32_t header) {
+  const auto canonical = [&](HeapObject& object) {
+    return group_.canonical.Canonicalize(object).value();
+  };
+  const auto arguments_of = [&](std::initializer_list<Value> types) {
+    for (Value type : types) {
+      if (!As<TypeObject>(type))
+        RaiseCompilationError("The type of a constant's element isn't a type.");
+    }
+    return NewTypeArguments(group_, {types.begin(), types.size()});
+  };
+  switch (header >> 5 & 0x3F) {
+    case 1:
+      return ReadInstanceConstant();
+    case 2: {
+      const Value number = NewInteger(reader_.ReadSLEB128());
+      return number.IsSmallInteger() ? number : canonical(*ObjectAt(number));
+    }
+    case 3:
+      return canonical(*ObjectAt(NewDouble(std::bit_cast<double>(reader_.ReadSLEB128()))));
+    case 4: {
+      const Value type = ReadObject();
+      const auto elements = ReadObjects(reader_.ReadCount());
+      Array& list = group_.heap.NewArray(elements.size());
+      list.type_arguments = arguments_of({type});
+      std::ranges::copy(elements, list.data());
+      HeapObject& constant = group_.canonical.Canonicalize(list);
+      constant.flags |= HeapObject::kImmutable;
+      return constant.value();
+    }
+    case 5: {
+      const Value type = ReadObject();
+      const auto elements = ReadObjects(reader_.ReadCount());
+      return NewConstantCollection(group_, kSetClass, arguments_of({type}), elements);
+    }
+    case 6: {
+      const Value key_type = ReadObject();
+      const Value value_type = ReadObject();
+      const auto elements = ReadObjects(2 * int64_t{reader_.ReadCount()});
+      return NewConstantCollection(group_, kMapClass, arguments_of({key_type, value_type}),
+                                   elements);
+    }
+    case 7:
+      return canonical(NewClosure(group_, Read<Function>("a function"), Value::Absent()));
+    case 8:
+      return Value::Boolean(reader_.ReadByte() != 0);
+    case 9: {
+      Symbol& symbol = group_.heap.New<Symbol>();
+      symbol.name = ReadSymbol();
+      return canonical(symbol);
+    }
+    case 10: {
+      const Closure& original = Read<Closure>("a closure");
+      Closure& closure = group_.heap.New<Closure>();
+      closure.function = original.function;
+      closure.bound = original.bound;
+      closure.context = original.context;
+      closure.instantiator_type_arguments = original.instantiator_type_arguments;
+      closure.function_type_arguments = original.function_type_arguments;
+      closure.delayed_type_arguments = Read<TypeArguments>("type arguments").value();
+      return canonical(closure);
+    }
+    case 11:
+      return ReadString();
+    case 12:
+      return ReadRecordConstant();
+    default:
+      KernelFatal(kUnreachableCode);
+  }
+}
+
+Value BytecodeReaderHelper::ReadInstanceConstant() {
+  const TypeObject& type = Read<TypeObject>("a type");
+  if (type.kind != TypeKind::kClass) RaiseCompilationError("A constant instance needs a class.");
+  Class& klass = To<Class>(type.klass);
+  CompleteClass(group_, klass);
+  if (klass.instance_words == 0 || klass.stands_for_objects) {
+    RaiseCompilationError("There are no constant instances of " +
+                          ToText(klass.value(), group_.classes) + ".");
+  }
+  HeapObject& instance = NewInstance(group_, klass);
+  if (klass.type_arguments_word != 0) {
+    instance.words()[klass.type_arguments_word] =
+        InstanceTypeArguments(group_, klass, type.arguments);
+  }
+  for (uint32_t fields = reader_.ReadCount(); fields > 0; --fields) {
+    const Field& field = Read<Field>("a field");
+    if (field.is_static) RaiseCompilationError("A constant instance has no static fields.");
+    InstanceWord(group_, field, instance.value()) = ReadObject();
+  }
+  return group_.canonical.Canonicalize(instance).value();
+}
+
+Value BytecodeReaderHelper::ReadRecordConstant() {
+  const int64_t positional = reader_.ReadCount();
+  const int64_t named = reader_.ReadCount();
+  std::vector<Value> names;
+  for (int64_t i = 0; i < named; ++i) names.push_back(ReadSymbol());
+  const auto fields = ReadObjects(positional + named);
+  Record& record = group_.heap.New<Record>(fields.size() * sizeof(Value));
+  if (record.size_words == 0) RaiseCompilationError("A record has too many fields.");
+  record.shape = RecordShape(group_, fields.size(), names);
+  std::ranges::copy(fields, record.fields());
+  return group_.canonical.Canonicalize(record).value();
+}
+
+}  // namespace vm::kernel

@@ -1,0 +1,833 @@
+// What the interpreter's instructions do outside the loop.
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "engine/vm/exceptions.h"
+#include "engine/vm/lib/list.h"
+#include "engine/vm/lib/map.h"
+#include "engine/vm/lib/string.h"
+#include "engine/vm/resolver.h"
+#include "engine/vm/types.h"
+#include "engine_changes/runtime/vm/interpreter.h"
+#include "engine_changes/runtime/vm/member_resolver.h"
+
+using enum vm::KernelBytecode::Opcode;
+
+namespace vm {
+
+// ---- Calls ----------------------------------------------------------------------------------
+
+void ThrowNullError(Value selector) {
+  ThrowError(kNoSuchMethodErrorClass,
+             "The method '" + MemberText(selector) + "' was called on null.");
+}
+
+namespace {
+
+const ArgumentsDescriptor& WithoutReceiver(IsolateGroup& group,
+                                           const ArgumentsDescriptor& descriptor) {
+  if (descriptor.type_arguments == 0 && descriptor.names.IsNull()) {
+    return group.PlainDescriptor(descriptor.count - 1);
+  }
+  ArgumentsDescriptor& shorter = group.heap.New<ArgumentsDescriptor>();
+  shorter.type_arguments = descriptor.type_arguments;
+  shorter.count = descriptor.count - 1;
+  shorter.positional = descriptor.positional - 1;
+  shorter.names = descriptor.names;
+  return static_cast<ArgumentsDescriptor&>(group.canonical.Canonicalize(shorter));
+}
+
+const ArgumentsDescriptor* NullIfPlain(const ArgumentsDescriptor* descriptor) {
+  return descriptor->type_arguments == 0 && descriptor->names.IsNull() ? nullptr : descriptor;
+}
+
+std::string WrongArguments(const Function& function, const ArgumentsDescriptor& descriptor) {
+  const TypeObject& signature = To<TypeObject>(function.signature);
+  const int receivers = function.has_receiver();
+  std::string text = QualifiedName(function) + " was called with " +
+                     std::to_string(descriptor.positional - receivers) + " arguments";
+  if (auto* names = As<Array>(descriptor.names)) {
+    for (int64_t i = 0; i < names->length(); ++i) {
+      text += i == 0 ? " and " : ", ";
+      text += "'" + MemberText(names->data()[i]) + "'";
+    }
+  }
+  text += ", but takes " + std::to_string(signature.required);
+  if (signature.optional > 0) {
+    text += " to " + std::to_string(signature.required + signature.optional);
+  }
+  return text + ".";
+}
+
+Array& NewArrayOf(IsolateGroup& group, std::span<const Value> values) {
+  Array& array = group.heap.NewArray(values.size());
+  std::ranges::copy(values, array.data());
+  return array;
+}
+
+}  // namespace
+
+Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
+                       std::span<const Value> arguments, const ArgumentsDescriptor& descriptor) {
+  if (receiver.IsNull()) ThrowNullError(selector);
+  IsolateGroup& group = thread.isolate->group;
+  const bool has_types = descriptor.type_arguments > 0;
+  const auto given = arguments.subspan(has_types + 1);
+  const size_t positional = descriptor.positional - 1;
+
+  Invocation& invocation = group.heap.New<Invocation>();
+  Symbol& name = group.heap.New<Symbol>();
+  name.name = selector;
+  invocation.member_name = name.value();
+  if (has_types) invocation.type_arguments = arguments[0];
+  invocation.positional_arguments = NewArrayOf(group, given.first(positional)).value();
+  HashedCollection& named = NewMap(group);
+  if (auto* names = As<Array>(descriptor.names)) {
+    for (int64_t i = 0; i < names->length(); ++i) {
+      Symbol& symbol = group.heap.New<Symbol>();
+      symbol.name = names->data()[i];
+      Put(group, named, group.canonical.Canonicalize(symbol).value(), given[positional + i]);
+    }
+  }
+  invocation.named_arguments = named.value();
+
+  const Value symbol = group.symbols.Symbol(group.heap, "noSuchMethod");
+  Function* method = ResolveMember(group, ClassOf(group, receiver), symbol);
+  const Value values[] = {receiver, invocation.value()};
+  return Call(thread, *method, values);
+}
+
+Value CallClosure(Thread& thread, Closure& closure, std::span<const Value> arguments,
+                  const ArgumentsDescriptor& descriptor) {
+  IsolateGroup& group = thread.isolate->group;
+  const bool has_types = descriptor.type_arguments > 0;
+  std::vector<Value> all;
+  all.reserve(arguments.size() + 2);
+  int32_t type_arguments = descriptor.type_arguments;
+  if (has_types) {
+    all.push_back(arguments[0]);
+  } else if (auto* delayed = As<TypeArguments>(closure.delayed_type_arguments)) {
+    type_arguments = delayed->length;
+    all.push_back(delayed->value());
+  }
+  const bool is_bound = !closure.bound.IsAbsent();
+  if (is_bound) all.push_back(closure.bound);
+  all.insert(all.end(), arguments.begin() + has_types, arguments.end());
+
+  ArgumentsDescriptor& full = group.heap.New<ArgumentsDescriptor>();
+  full.type_arguments = type_arguments;
+  full.count = descriptor.count + is_bound;
+  full.positional = descriptor.positional + is_bound;
+  full.names = descriptor.names;
+  const auto& canonical = static_cast<ArgumentsDescriptor&>(group.canonical.Canonicalize(full));
+  return Call(thread, To<Function>(closure.function), all, NullIfPlain(&canonical));
+}
+
+bool Activation::CollectAndCheck() {
+  return Guard([&] {
+    if (sp >= interpreter.overflow_limit_) {
+      ThrowError(kStackOverflowErrorClass, "Stack overflow.");
+    }
+    vm::CheckStack(thread, group);
+  });
+}
+
+bool Activation::StackOverflow() {
+  return Guard([] { ThrowError(kStackOverflowErrorClass, "Stack overflow."); });
+}
+
+Activation::Entered Activation::EnterOther(Function& callee, int slots) {
+  bool interpret = false;
+  const bool returned = Guard([&] {
+    if (callee.code == data.lazy_compile->value()) {
+      if (!IsInterpretable(group, callee)) {
+        KernelFatal("expected: Function::HasCode(function) || Function::HasBytecode(function)");
+      }
+      interpret = true;
+      return;
+    }
+    const Value result =
+        Call(thread, callee, {sp - slots + 1, static_cast<size_t>(slots)}, NullIfPlain(descriptor));
+    // The call instruction tells how many values lie there; one may have gone unused.
+    sp -= pc[-1];
+    Push(result);
+    descriptor = nullptr;
+  });
+  if (!returned) return Entered::kCaught;
+  return interpret ? Entered::kInterpret : Entered::kReturned;
+}
+
+bool Activation::FindTarget(Value selector, int slots, Function*& target) {
+  const Value receiver = sp[1 - slots + (descriptor->type_arguments > 0)];
+  const uint32_t class_id = ClassIdOf(receiver);
+  LookupCache& cache = data.lookup_cache();
+  if (const LookupCache::Entry* known = cache.Find(class_id, selector, descriptor)) {
+    target = known->target;
+  } else {
+    if (!Guard([&] { target = ResolveMember(group, *group.classes[class_id], selector); })) {
+      return false;
+    }
+    data.lookup_cache().Insert({class_id, selector, descriptor, target});
+  }
+  return target || InvokeNoSuchMethod(selector, slots);
+}
+
+bool Activation::InvokeNoSuchMethod(Value selector, int slots) {
+  return Guard([&] {
+    const std::span arguments(sp - slots + 1, static_cast<size_t>(slots));
+    const Value receiver = arguments[descriptor->type_arguments > 0];
+    const Value result = CallNoSuchMethod(thread, receiver, selector, arguments, *descriptor);
+    sp -= slots;
+    Push(result);
+    descriptor = nullptr;
+  });
+}
+
+// On the stack: type arguments if any are passed, the closure, the arguments, and the closure
+// again.
+Activation::Entered Activation::PrepareClosureCall(int slots, Function*& callee) {
+  bool returned = false;
+  const bool fine = Guard([&] {
+    const Value called = *sp;
+    auto* closure = As<Closure>(called);
+    if (called.IsNull()) ThrowNullError(data.call_name);
+    if (!closure) ThrowError(kTypeErrorClass, ToText(called, group.classes) + " isn't a closure.");
+    Value* first = sp - slots;
+    const bool has_types = descriptor->type_arguments > 0;
+    if (!closure->delayed_type_arguments.IsNull() && !has_types) {
+      const Value result =
+          CallClosure(thread, *closure, {first + 1, static_cast<size_t>(slots - 1)},
+                      WithoutReceiver(group, *descriptor));
+      sp = first - 1;
+      Push(result);
+      descriptor = nullptr;
+      returned = true;
+      return;
+    }
+    --sp;
+    callee = &To<Function>(closure->function);
+    if (!closure->bound.IsAbsent()) {
+      first[has_types] = closure->bound;
+      return;
+    }
+    if (has_types) first[1] = first[0];
+    first[0] = Value();
+    descriptor = &WithoutReceiver(group, *descriptor);
+  });
+  if (!fine) return Entered::kCaught;
+  return returned ? Entered::kReturned : Entered::kInterpret;
+}
+
+// ---- Prologues ------------------------------------------------------------------------------
+
+namespace {
+
+bool IsRequired(const Function& function, Value name) {
+  auto* names = As<Array>(To<TypeObject>(function.signature).names);
+  for (int64_t i = 0; names && i < names->length(); i += 2) {
+    if (names->data()[i] == name) return names->data()[i + 1] == Value::Boolean(true);
+  }
+  return false;
+}
+
+}  // namespace
+
+// Brings the arguments into the locals from `first` on. The instructions behind the entry load the
+// defaults, for named parameters after their names. False: the function can't be called like this.
+bool Activation::CopyParameters(int fixed, int optional, int named, int first) {
+  const int given = descriptor->positional;
+  const int given_named = descriptor->count - given;
+  if (given < fixed || given > fixed + optional || (given_named > 0 && named == 0)) return false;
+
+  const Value* arguments = f - 4 - descriptor->count;
+  const Value* constants = pool();
+  pc += KernelBytecode::kInstructionSize[*pc];
+  const auto next_constant = [&] {
+    const Value constant = constants[KernelBytecode::Decode(pc).values[1]];
+    pc += KernelBytecode::kInstructionSize[*pc];
+    return constant;
+  };
+  if (first > 0) f[0] = Value();
+  Value* local = std::copy_n(arguments, given, f + first);
+  for (int i = 0; i < optional; ++i) {
+    const Value initial = next_constant();
+    if (fixed + i >= given) *local++ = initial;
+  }
+  int matched = 0;
+  for (int i = 0; i < named; ++i) {
+    const Value name = next_constant();
+    Value value = next_constant();
+    int position = 0;
+    while (position < given_named && To<Array>(descriptor->names).data()[position] != name) {
+      ++position;
+    }
+    if (position < given_named) {
+      value = arguments[given + position];
+      ++matched;
+    } else if (IsRequired(function(), name)) {
+      return false;
+    }
+    *local++ = value;
+  }
+  sp = local - 1;
+  return matched == given_named;
+}
+
+// The body can't run without its arguments; what the receiver answers is the function's result.
+bool Activation::PrologueNoSuchMethod() {
+  sp = f - 1;
+  return Guard([&] {
+    Function& called = function();
+    const bool has_object = called.has_receiver() && called.kind != FunctionKind::kClosure;
+    if (!has_object || descriptor->count == 0) {
+      ThrowError(kNoSuchMethodErrorClass, WrongArguments(called, *descriptor));
+    }
+    Push(CallNoSuchMethod(thread, ArgumentAt(0), called.name, PassedArguments(), *descriptor));
+  });
+}
+
+// ---- Functions that the machine makes -------------------------------------------------------
+
+namespace {
+
+// "$1" is the first positional field; -1: the record has no such field.
+int64_t RecordFieldIndex(const Record& record, const std::string& name) {
+  const Array& shape = To<Array>(record.shape);
+  const int64_t positional = IntegerOf(shape.data()[0]) - (shape.length() - 1);
+  for (int64_t i = 1; i < shape.length(); ++i) {
+    if (MemberText(shape.data()[i]) == name) return positional + i - 1;
+  }
+  for (int64_t i = 0; i < positional; ++i) {
+    if (name == '$' + std::to_string(i + 1)) return i;
+  }
+  return -1;
+}
+
+bool IsSubtypeOfBound(IsolateGroup& group, Value passed, const ParameterTypeCheck& check,
+                      Value class_arguments) {
+  TypeObject& argument = TypeArgumentAt(group, passed, To<TypeObject>(check.param).index);
+  return IsSubtype(
+      group, argument,
+      Instantiate(group, To<TypeObject>(check.type_or_bound), class_arguments, passed));
+}
+
+}  // namespace
+
+void Activation::CheckForwardedArguments(Array& checks) {
+  const Function& target = To<Function>(checks.data()[0]);
+  const Value class_arguments =
+      target.has_receiver() ? TypeArgumentsOf(group, ArgumentAt(0)) : Value();
+  const Value type_arguments =
+      descriptor->type_arguments > 0 ? f[-4 - descriptor->slots()] : checks.data()[1];
+  const int first = target.modifier != AsyncModifier::kNone;
+  for (int64_t i = 2; i < checks.length(); ++i) {
+    const ParameterTypeCheck& check = To<ParameterTypeCheck>(checks.data()[i]);
+    if (!check.param.IsNull()) {
+      if (!IsSubtypeOfBound(group, type_arguments, check, class_arguments)) {
+        ThrowError(kTypeErrorClass, "The type argument '" + MemberText(check.name) + "' of " +
+                                        QualifiedName(target) + " isn't within its bound.");
+      }
+      continue;
+    }
+    // Where the argument is now: the told place is that behind the target's prologue.
+    Value argument = Value::Absent();
+    const TypeObject& signature = To<TypeObject>(target.signature);
+    const int64_t positional = signature.required + signature.optional + target.has_receiver();
+    if (check.index < 0) {
+      if (descriptor->count == positional) argument = f[check.index];
+    } else if (check.index - first < positional) {
+      if (check.index - first < descriptor->positional) argument = ArgumentAt(check.index - first);
+    } else if (auto* names = As<Array>(descriptor->names)) {
+      for (int64_t name = 0; name < names->length(); ++name) {
+        if (names->data()[name] == check.name) argument = ArgumentAt(descriptor->positional + name);
+      }
+    }
+    if (argument.IsAbsent()) continue;
+    TypeObject& type = To<TypeObject>(check.type_or_bound);
+    if (IsInstanceOf(group, argument, type, class_arguments, type_arguments)) continue;
+    ThrowError(kTypeErrorClass,
+               "type '" + TypeText(TypeOf(group, argument)) + "' is not a subtype of type '" +
+                   TypeText(Instantiate(group, type, class_arguments, type_arguments)) + "' of '" +
+                   MemberText(check.name) + "'");
+  }
+}
+
+Activation::Entered Activation::Internal(int opcode, Function*& callee) {
+  callee = nullptr;
+  const bool fine = Guard([&] {
+    Function& running = function();
+    const auto receiver = [&] { return ArgumentAt(0); };
+    const auto without_receiver = [&] {
+      // Type arguments stay in front.
+      std::vector<Value> rest(PassedArguments().begin(), PassedArguments().end());
+      rest.erase(rest.begin() + (descriptor->type_arguments > 0));
+      return rest;
+    };
+    switch (opcode) {
+      case kVMInternal_ImplicitGetter:
+        return Push(ReadField(isolate, To<Field>(running.data), receiver()));
+      case kVMInternal_ImplicitStaticGetter:
+        return Push(ReadField(isolate, To<Field>(running.data), Value::Absent()));
+      case kVMInternal_ImplicitSetter: {
+        Field& field = To<Field>(running.data);
+        const Value value = ArgumentAt(!field.is_static);
+        const Value instance = field.is_static ? Value::Absent() : receiver();
+        const Value class_arguments = TypeArgumentsOf(group, instance);
+        if (!IsInstanceOf(group, value, To<TypeObject>(field.type), class_arguments)) {
+          ThrowError(kTypeErrorClass, "type '" + TypeText(TypeOf(group, value)) +
+                                          "' is not a subtype of type '" +
+                                          TypeText(Instantiate(group, To<TypeObject>(field.type),
+                                                               class_arguments, Value())) +
+                                          "' of '" + MemberText(field.name) + "'");
+        }
+        WriteField(isolate, field, instance, value);
+        return Push(Value());
+      }
+      case kVMInternal_MethodExtractor:
+        return Push(NewClosure(group, To<Function>(running.data), receiver()).value());
+      case kVMInternal_RecordFieldGetter: {
+        const int64_t index = RecordFieldIndex(To<Record>(receiver()), MemberText(running.name));
+        if (index >= 0) return Push(To<Record>(receiver()).fields()[index]);
+        return Push(
+            CallNoSuchMethod(thread, receiver(), running.name, PassedArguments(), *descriptor));
+      }
+      case kVMInternal_InvokeClosure:
+        return Push(CallClosure(thread, To<Closure>(receiver()), without_receiver(),
+                                WithoutReceiver(group, *descriptor)));
+      case kVMInternal_InvokeField: {
+        const ArgumentsDescriptor& passed = *descriptor;
+        const Value object = receiver();
+        const Value value = Call(thread, To<Function>(running.data), {&object, 1});
+        auto* closure = As<Closure>(value);
+        if (value.IsNull()) ThrowNullError(data.call_name);
+        if (!closure) {
+          ThrowError(kNoSuchMethodErrorClass, ToText(value, group.classes) + " can't be called.");
+        }
+        Push(value);  // where it stays alive
+        interpreter.top_ = sp + 1;
+        *sp = CallClosure(thread, *closure, without_receiver(), WithoutReceiver(group, passed));
+        return;
+      }
+      case kVMInternal_NoSuchMethodDispatcher:
+        return Push(
+            CallNoSuchMethod(thread, receiver(), running.name, PassedArguments(), *descriptor));
+      case kVMInternal_ForwardDynamicInvocation: {
+        Array& checks = To<Array>(running.data);
+        CheckForwardedArguments(checks);
+        callee = &To<Function>(checks.data()[0]);
+        break;
+      }
+      case kVMInternal_ImplicitClosureFunction:
+        callee = &To<Function>(running.data);
+        break;
+      default:
+        KernelFatal(kUnimplementedCode);
+    }
+    callee = &CurrentVersion(group, *callee);
+    if (callee->code == data.interpret_call->value() ||
+        (callee->code == data.lazy_compile->value() && IsInterpretable(group, *callee))) {
+      return;
+    }
+    Push(Call(thread, *callee, PassedArguments(), NullIfPlain(descriptor)));
+    callee = nullptr;
+  });
+  if (!fine) return Entered::kCaught;
+  return callee ? Entered::kInterpret : Entered::kReturned;
+}
+
+// ---- Integers and doubles -------------------------------------------------------------------
+
+namespace {
+
+int64_t Shifted(int opcode, int64_t number, int64_t by) {
+  if (by < 0)
+    ThrowError(kArgumentErrorClass, "A number can't be shifted by " + std::to_string(by) + ".");
+  if (opcode == kShrInt) return number >> std::min<int64_t>(by, 63);
+  return by > 63 ? 0 : static_cast<int64_t>(static_cast<uint64_t>(number) << by);
+}
+
+int64_t Divided(int opcode, int64_t number, int64_t by) {
+  if (by == 0) {
+    ThrowError(kIntegerDivisionByZeroExceptionClass, "IntegerDivisionByZeroException");
+  }
+  // The one quotient that doesn't fit wraps.
+  if (by == -1)
+    return opcode == kTruncDivInt ? static_cast<int64_t>(-static_cast<uint64_t>(number)) : 0;
+  if (opcode == kTruncDivInt) return number / by;
+  const int64_t rest = number % by;
+  return rest >= 0 ? rest : by > 0 ? rest + by : rest - by;
+}
+
+}  // namespace
+
+void Activation::DoIntegerOperation(int opcode) {
+  const bool is_unary = opcode == kNegateInt;
+  const Value left = is_unary ? sp[0] : sp[-1];
+  const Value right = sp[0];
+  const auto finish = [&](Value result) {
+    if (!is_unary) --sp;
+    *sp = result;
+  };
+  if (opcode == kCompareIntEq && (left.IsNull() || right.IsNull())) {
+    return finish(Value::Boolean(left == right));
+  }
+  for (Value operand : {left, right}) {
+    if (operand.IsNull()) {
+      static constexpr std::string_view kSymbols[] = {
+          "unary-", "+",  "-",  "*",  "~/", "%", "&",  "|",
+          "^",      "<<", ">>", "==", ">",  "<", ">=", "<="};
+      ThrowError(
+          kNoSuchMethodErrorClass,
+          "The method '" + std::string(kSymbols[opcode - kNegateInt]) + "' was called on null.");
+    }
+    if (!IsInteger(operand)) {
+      ThrowError(kTypeErrorClass,
+                 "type '" + TypeText(TypeOf(group, operand)) + "' is not a subtype of type 'int'");
+    }
+  }
+  const int64_t x = IntegerOf(left);
+  const int64_t y = IntegerOf(right);
+  const auto ux = static_cast<uint64_t>(x);
+  const auto uy = static_cast<uint64_t>(y);
+  const auto number = [&](uint64_t result) { finish(NewInteger(static_cast<int64_t>(result))); };
+  switch (opcode) {
+    case kNegateInt:
+      return number(-ux);
+    case kAddInt:
+      return number(ux + uy);
+    case kSubInt:
+      return number(ux - uy);
+    case kMulInt:
+      return number(ux * uy);
+    case kTruncDivInt:
+    case kModInt:
+      return number(Divided(opcode, x, y));
+    case kBitAndInt:
+      return number(ux & uy);
+    case kBitOrInt:
+      return number(ux | uy);
+    case kBitXorInt:
+      return number(ux ^ uy);
+    case kShlInt:
+    case kShrInt:
+      return number(Shifted(opcode, x, y));
+    case kCompareIntEq:
+      return finish(Value::Boolean(x == y));
+    case kCompareIntGt:
+      return finish(Value::Boolean(x > y));
+    case kCompareIntLt:
+      return finish(Value::Boolean(x < y));
+    case kCompareIntGe:
+      return finish(Value::Boolean(x >= y));
+    case kCompareIntLe:
+      return finish(Value::Boolean(x <= y));
+    default:
+      KernelFatal(kUnreachableCode);
+  }
+}
+
+bool Activation::IntegerOperation(int opcode) {
+  return Guard([&] {
+    group.CollectIfNeeded(thread);
+    DoIntegerOperation(opcode);
+  });
+}
+
+bool Activation::DoubleOperation(int opcode) {
+  return Guard([&] {
+    group.CollectIfNeeded(thread);
+    const bool is_unary = opcode == kNegateDouble;
+    const Value left = is_unary ? sp[0] : sp[-1];
+    const Value right = sp[0];
+    const auto finish = [&](Value result) {
+      if (!is_unary) --sp;
+      *sp = result;
+    };
+    if (opcode == kCompareDoubleEq && (left.IsNull() || right.IsNull())) {
+      return finish(Value::Boolean(left == right));
+    }
+    for (Value operand : {left, right}) {
+      if (operand.IsNull()) {
+        ThrowError(kNoSuchMethodErrorClass, "An operator of 'double' was called on null.");
+      }
+      if (!IsNumber(operand)) {
+        ThrowError(kTypeErrorClass, "type '" + TypeText(TypeOf(group, operand)) +
+                                        "' is not a subtype of type 'double'");
+      }
+    }
+    const double x = ToDouble(left);
+    const double y = ToDouble(right);
+    switch (opcode) {
+      case kNegateDouble:
+        return finish(NewDouble(-x));
+      case kAddDouble:
+        return finish(NewDouble(x + y));
+      case kSubDouble:
+        return finish(NewDouble(x - y));
+      case kMulDouble:
+        return finish(NewDouble(x * y));
+      case kDivDouble:
+        return finish(NewDouble(x / y));
+      case kCompareDoubleEq:
+        return finish(Value::Boolean(x == y));
+      case kCompareDoubleGt:
+        return finish(Value::Boolean(x > y));
+      case kCompareDoubleLt:
+        return finish(Value::Boolean(x < y));
+      case kCompareDoubleGe:
+        return finish(Value::Boolean(x >= y));
+      case kCompareDoubleLe:
+        return finish(Value::Boolean(x <= y));
+      default:
+        KernelFatal(kUnreachableCode);
+    }
+  });
+}
+
+// ---- Everything else ------------------------------------------------------------------------
+
+bool Activation::Execute(int opcode, int32_t a, int32_t e) {
+  return Guard([&] {
+    group.CollectIfNeeded(thread);
+    DoExecute(opcode, a, e);
+  });
+}
+
+namespace {
+
+constexpr int64_t kMostVariables = 60000;  // an object's header tells its size up to there
+
+Context& NewContext(IsolateGroup& group, int64_t length) {
+  if (length < 0 || length > kMostVariables) RaiseCompilationError("A context is too large.");
+  Context& context = group.heap.New<Context>(length * sizeof(Value));
+  context.length = length;
+  return context;
+}
+
+Context& ContextIn(Value value) {
+  if (auto* context = As<Context>(value)) return *context;
+  RaiseCompilationError("An instruction expects a context.");
+}
+
+TypeObject& TypeIn(Value value) {
+  if (auto* type = As<TypeObject>(value)) return *type;
+  RaiseCompilationError("An instruction expects a type.");
+}
+
+Value NewObject(IsolateGroup& group, Class& klass, Value type_arguments) {
+  CompleteClass(group, klass);
+  const std::string name = "Class '" + MemberText(klass.name) + "'";
+  if (klass.stands_for_objects) ThrowError(name + " needs a C++ object.");
+  if (klass.instance_words == 0 || klass.is_abstract) ThrowError(name + " has no instances.");
+  HeapObject& instance = NewInstance(group, klass);
+  if (klass.type_arguments_word == 0) return instance.value();
+  const auto* given = As<TypeArguments>(type_arguments);
+  instance.words()[klass.type_arguments_word] =
+      given && given->length == klass.type_argument_count
+          ? type_arguments
+          : InstanceTypeArguments(group, klass, given ? type_arguments : Value());
+  return instance.value();
+}
+
+Value NewRecord(IsolateGroup& group, const TypeObject& type, Value order, const Value* fields) {
+  Array& shape = To<Array>(type.names);
+  const int64_t count = IntegerOf(shape.data()[0]);
+  const int64_t positional = count - (shape.length() - 1);
+  Record& record = group.heap.New<Record>(count * sizeof(Value));
+  record.shape = shape.value();
+  for (int64_t i = 0; i < count; ++i) {
+    const bool moved = i >= positional && !order.IsNull();
+    const int64_t to = moved ? positional + IntegerOf(To<Array>(order).data()[i - positional]) : i;
+    record.fields()[to] = fields[i];
+  }
+  return record.value();
+}
+
+[[noreturn]] void ThrowNotAssignable(IsolateGroup& group, TypeObject& type, TypeObject& expected,
+                                     Value name) {
+  std::string text =
+      "type '" + TypeText(type) + "' is not a subtype of type '" + TypeText(expected) + "'";
+  if (As<String>(name)) text += " of '" + MemberText(name) + "'";
+  static_cast<void>(group);
+  ThrowError(kTypeErrorClass, text);
+}
+
+}  // namespace
+
+void Activation::DoExecute(int opcode, int32_t a, int32_t e) {
+  const Value* const constants = pool();
+  switch (opcode) {
+    case kCheckFunctionTypeArgs: {
+      if (!descriptor)
+        RaiseCompilationError("Type arguments are only known before the first call.");
+      if (descriptor->type_arguments != 0 && descriptor->type_arguments != a) {
+        ThrowError(kNoSuchMethodErrorClass,
+                   QualifiedName(function()) + " takes " + std::to_string(a) + " type arguments.");
+      }
+      const Value passed = descriptor->type_arguments == 0 ? Value() : f[-4 - descriptor->slots()];
+      f[e] = As<TypeArguments>(passed) ? passed : Value();
+      return;
+    }
+
+    // ---- Fields and variables ----
+    case kLoadFieldTOS: {
+      const Field& field = To<Field>(constants[e + 1]);
+      if (sp->IsNull()) ThrowNullError(field.name);
+      *sp = InstanceWord(group, field, *sp);
+      return;
+    }
+    case kStoreFieldTOS: {
+      const Field& field = To<Field>(constants[e + 1]);
+      if (sp[-1].IsNull()) ThrowNullError(field.name);
+      InstanceWord(group, field, sp[-1]) = sp[0];
+      sp -= 2;
+      return;
+    }
+    case kInitLateField:
+      ReadField(isolate, To<Field>(constants[e + 1]), *sp);
+      --sp;
+      return;
+    case kLoadStatic: {
+      const Value value = ReadField(isolate, To<Field>(constants[e]), Value::Absent());
+      return Push(value);
+    }
+    case kLoadContextVar:
+    case kStoreContextVar:
+      ContextIn(sp[opcode == kStoreContextVar ? -1 : 0]);
+      RaiseCompilationError("A context has no variable " + std::to_string(e) + ".");
+    case kLoadContextParent:
+      *sp = ContextIn(*sp).parent;
+      return;
+    case kStoreContextParent:
+      ContextIn(sp[-1]).parent = sp[0];
+      sp -= 2;
+      return;
+    case kStoreIndexedTOS: {
+      if (!IsList(sp[-2]) || !IsInteger(sp[-1])) {
+        RaiseCompilationError("An instruction expects a list and an index.");
+      }
+      if (ObjectAt(sp[-2])->flags & HeapObject::kImmutable) {
+        ThrowError("A constant list can't be changed.");
+      }
+      const auto elements = ElementsOf(sp[-2]);
+      const int64_t index = IntegerOf(sp[-1]);
+      if (index < 0 || index >= static_cast<int64_t>(elements.size())) {
+        ThrowError(kRangeErrorClass, "The list has " + std::to_string(elements.size()) +
+                                         " elements, none at " + std::to_string(index) + ".");
+      }
+      elements[index] = sp[0];
+      sp -= 3;
+      return;
+    }
+
+    // ---- Making objects ----
+    case kAllocate:
+      return Push(NewObject(group, To<Class>(constants[e]), Value()));
+    case kAllocateT: {
+      auto* klass = As<Class>(sp[0]);
+      if (!klass) RaiseCompilationError("An instruction expects a class.");
+      const Value instance = NewObject(group, *klass, sp[-1]);
+      *--sp = instance;
+      return;
+    }
+    case kCreateArrayTOS: {
+      if (!IsInteger(*sp)) ThrowError(kArgumentErrorClass, "The length of a list is an integer.");
+      const int64_t length = IntegerOf(*sp);
+      if (length < 0 || length > Array::kMaxLength) {
+        ThrowError(kRangeErrorClass, "A list can't have " + std::to_string(length) + " elements.");
+      }
+      Array& array = group.heap.NewArray(length);
+      if (As<TypeArguments>(sp[-1])) array.type_arguments = sp[-1];
+      *--sp = array.value();
+      return;
+    }
+    case kAllocateClosure: {
+      Function& target = To<Function>(constants[e]);
+      Closure& closure = NewClosure(group, target, Value::Absent());
+      // Code of closures expects the closure as its first argument.
+      if (target.kind == FunctionKind::kClosure) closure.bound = closure.value();
+      return Push(closure.value());
+    }
+    case kAllocateContext:
+      return Push(NewContext(group, e).value());
+    case kCloneContext: {
+      Context& original = ContextIn(*sp);
+      Context& copy = NewContext(group, original.length);
+      copy.parent = original.parent;
+      std::copy_n(original.variables(), original.length, copy.variables());
+      *sp = copy.value();
+      return;
+    }
+    case kAllocateRecord: {
+      const TypeObject& type = To<TypeObject>(constants[e]);
+      const int64_t fields = IntegerOf(To<Array>(type.names).data()[0]);
+      const Value record = NewRecord(group, type, constants[e + 1], sp - fields + 1);
+      sp -= fields;
+      return Push(record);
+    }
+    case kRecordGet: {
+      auto* record = As<Record>(*sp);
+      const int64_t index = IntegerOf(constants[e]);
+      if (!record || index < 0 || index >= IntegerOf(To<Array>(record->shape).data()[0])) {
+        RaiseCompilationError("An instruction expects a record with this field.");
+      }
+      *sp = record->fields()[index];
+      return;
+    }
+
+    // ---- Types ----
+    case kAssertAssignable: {
+      SubtypeTestCache& cache = To<SubtypeTestCache>(constants[e]);
+      const Value value = sp[-4];
+      TypeObject& type = TypeIn(sp[-1]);
+      const Value arguments = TypeArgumentsOf(group, value);
+      const bool cachable = type.is_instantiated && !As<Closure>(value) && !As<Record>(value);
+      const int64_t class_id = ClassIdOf(value);
+      if (!cachable || cache.class_id != class_id || cache.type != type.value() ||
+          cache.instance_type_arguments != arguments) {
+        if (!IsInstanceOf(group, value, type, sp[-3], sp[-2])) {
+          ThrowNotAssignable(group, TypeOf(group, value), Instantiate(group, type, sp[-3], sp[-2]),
+                             sp[0]);
+        }
+        if (cachable) {
+          cache.class_id = class_id;
+          cache.type = type.value();
+          cache.instance_type_arguments = arguments;
+        }
+      }
+      sp -= 4;
+      return;
+    }
+    case kAssertSubtype: {
+      TypeObject& type = Instantiate(group, TypeIn(sp[-2]), sp[-4], sp[-3]);
+      TypeObject& bound = Instantiate(group, TypeIn(sp[-1]), sp[-4], sp[-3]);
+      if (!IsSubtype(group, type, bound)) ThrowNotAssignable(group, type, bound, sp[0]);
+      sp -= 5;
+      return;
+    }
+    case kAssertBoolean:
+      if (sp->IsNull()) ThrowError(kTypeErrorClass, "type 'Null' is not a subtype of type 'bool'");
+      ThrowError(kTypeErrorClass,
+                 "type '" + TypeText(TypeOf(group, *sp)) + "' is not a subtype of type 'bool'");
+    case kLoadTypeArgumentsField:
+      *sp = TypeArgumentsOf(group, *sp);
+      return;
+    case kInstantiateType: {
+      const Value type = Instantiate(group, To<TypeObject>(constants[e]), sp[-1], sp[0]).value();
+      *--sp = type;
+      return;
+    }
+    case kInstantiateTypeArgumentsTOS: {
+      const Value arguments = InstantiateArguments(group, constants[e], sp[-1], sp[0]);
+      *--sp = arguments;
+      return;
+    }
+    case kNullCheck:
+      ThrowNullError(constants[e]);
+    default:
+      KernelFatal(kUnreachableCode);
+  }
+}
+
+}  // namespace vm
