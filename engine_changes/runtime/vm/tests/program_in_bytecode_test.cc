@@ -1,0 +1,255 @@
+// Classes, types, waiting and native calls of programs in bytecode.
+#include "engine/vm/exceptions.h"
+#include "engine/vm/lib/list.h"
+#include "engine/vm/resolver.h"
+#include "engine_changes/runtime/vm/tests/bytecode_fixture.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+using K = KernelAssembler;
+using F = FunctionSpec;
+
+class ProgramInBytecodeTest : public BytecodeTest {};
+
+// ---- Types ----------------------------------------------------------------------------------
+
+TEST_F(ProgramInBytecodeTest, DynamicCallsCheckWhatTheyPass) {
+  K k;
+  auto& library = k.Library(kExtra);
+  const Bytes box = k.ClassOf(kExtra, "Box");
+  auto& generic = library.Class("Box");
+  generic.type_parameters = {{"T", {}}};
+  generic.Field("value", k.TypeParameter(box, 0));
+  F& put = generic.Method("put");
+  put.signature.parameters = {{"v", k.TypeParameter(box, 0)}};
+  put.code.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5);
+  put.code.StoreFieldTOS(k.InstanceField(k.FieldOf(box, "value")));
+  put.code.Push(-6).LoadFieldTOS(k.InstanceField(k.FieldOf(box, "value"))).ReturnTOS();
+  library.Class("IntBox").super_type = k.Generic(box, {k.Core("int")});
+
+  // Node extends Base<Node>
+  library.Class("Base").type_parameters = {{"T", {}}};
+  library.Class("Node").super_type =
+      k.Generic(k.ClassOf(kExtra, "Base"), {k.SimpleType(k.ClassOf(kExtra, "Node"))});
+
+  F& make = library.Function("make");
+  make.code.EntryFixed(0, 0).PushConstant(k.Object(k.TypeArguments({k.Core("int")})));
+  make.code.PushConstant(k.Object(box)).AllocateT().ReturnTOS();
+  for (const char* name : {"IntBox", "Node"}) {
+    F& f = library.Function(std::string("make") + name);
+    f.code.EntryFixed(0, 0).Allocate(k.Object(k.ClassOf(kExtra, name))).ReturnTOS();
+  }
+  F& call = library.Function("call", {{"box", {}}, {"v", {}}});
+  call.code.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5);
+  call.code.DynamicCall(k.Dynamic("put", k.Descriptor(2)), 2).ReturnTOS();
+  F& set = library.Function("set", {{"box", {}}, {"v", {}}});
+  set.code.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5);
+  set.code.DynamicCall(k.Dynamic("set:value", k.Descriptor(2)), 2).ReturnTOS();
+
+  const Dart_Handle extra = Load(k);
+  for (const char* maker : {"make", "makeIntBox"}) {
+    const Dart_Handle made = Call(extra, maker);
+    EXPECT_EQ("5", Text(Call(extra, "call", {made, Int(5)}))) << maker;
+    for (const char* way : {"call", "set"}) {
+      EXPECT_THAT(Text(Call(extra, way, {made, String("text")})),
+                  HasSubstr("type 'String' is not a subtype of type 'int'"))
+          << maker << " " << way;
+    }
+  }
+  EXPECT_EQ("Instance of 'Node'", Text(Call(extra, "makeNode")));
+}
+
+TEST_F(ProgramInBytecodeTest, AssertionsAndInterfaces) {
+  K k;
+  auto& library = k.Library(kExtra);
+  library.Class("Shape").flags = 1;
+  library.Class("Square").interfaces = {k.SimpleType(k.ClassOf(kExtra, "Shape"))};
+  const Bytes shape = k.SimpleType(k.ClassOf(kExtra, "Shape"));
+  F& check = library.Function("check", {{"x", {}}});
+  check.code.EntryFixed(1, 0).CheckStack(0).Push(-5).PushNull().PushNull();
+  check.code.PushConstant(k.Object(shape)).PushConstant(k.String("x")).AssertAssignable(0);
+  check.code.Drop1().PushTrue().ReturnTOS();
+  F& make = library.Function("make");
+  make.code.EntryFixed(0, 0).Allocate(k.Object(k.ClassOf(kExtra, "Square"))).ReturnTOS();
+  const Dart_Handle extra = Load(k);
+  const Dart_Handle square = Call(extra, "make");
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ("true", Text(Call(extra, "check", {square})));
+    EXPECT_THAT(Text(Call(extra, "check", {Int(5)})),
+                HasSubstr("type 'int' is not a subtype of type 'Shape' of 'x'"));
+    EXPECT_THAT(Text(Call(extra, "check", {Dart_Null()})), HasSubstr("type 'Null' is not"));
+  }
+}
+
+// ---- Members by name ------------------------------------------------------------------------
+
+TEST_F(ProgramInBytecodeTest, WhatIsMissingIsAskedFor) {
+  K k;
+  auto& library = k.Library(kExtra);
+  auto& klass = library.Class("Any");
+  F& answer = klass.Method("noSuchMethod");
+  answer.signature.parameters = {{"i", {}}};
+  answer.code.EntryFixed(2, 0).CheckStack(0).Push(-5);
+  answer.code.DynamicCall(k.Dynamic("get:positionalArguments", k.Descriptor(1)), 1).ReturnTOS();
+  F& f = library.Function("f");
+  f.code.EntryFixed(0, 0).CheckStack(0).Allocate(k.Object(k.ClassOf(kExtra, "Any")));
+  f.code.PushInt(1).PushInt(2).DynamicCall(k.Dynamic("foo", k.Descriptor(3)), 3).ReturnTOS();
+  F& g = library.Function("g", {{"x", {}}});
+  g.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
+  g.code.DynamicCall(k.Dynamic("foo", k.Descriptor(1)), 1).ReturnTOS();
+  const Dart_Handle extra = Load(k);
+  EXPECT_EQ("[1, 2]", Text(Call(extra, "f")));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THAT(Text(Call(extra, "g", {Int(1)})),
+                HasSubstr("Class 'int' has no instance method 'foo'."));
+    EXPECT_THAT(Text(Call(extra, "g", {Dart_Null()})),
+                HasSubstr("The method 'foo' was called on null."));
+  }
+}
+
+TEST_F(ProgramInBytecodeTest, RecordsKeepTheirShape) {
+  const auto write = [](const char* field) {
+    return [=](K& k, F& f) {
+      // Given as (1, b: 2, a: 3).
+      const Bytes type = k.TypeOf(9, UInt(1) + UInt(2) + k.Core("int") + k.Name("a") +
+                                         k.Core("int") + k.Name("b") + k.Core("int"));
+      f.code.EntryFixed(0, 0).CheckStack(0);
+      const int index = f.code.Constant(k.Object(type));
+      f.code.Constant({"\x04" + UInt(index) + k.List({k.Name("b"), k.Name("a")}), 1});
+      f.code.PushInt(1).PushInt(2).PushInt(3).AllocateRecordAt(index);
+      if (*field) f.code.DynamicCall(k.Dynamic(field, k.Descriptor(1)), 1);
+      f.code.ReturnTOS();
+    };
+  };
+  const std::pair<const char*, const char*> kCases[] = {{"", "(1, a: 3, b: 2)"},
+                                                        {"get:$1", "1"},
+                                                        {"get:b", "2"},
+                                                        {"get:c", "no instance method 'c'"}};
+  for (const auto& [field, expected] : kCases) {
+    EXPECT_THAT(Run(write(field)), HasSubstr(expected));
+    Dart_ExitScope();
+    Dart_ShutdownIsolate();
+    SetUp();
+  }
+}
+
+// ---- Fields ---------------------------------------------------------------------------------
+
+TEST_F(ProgramInBytecodeTest, VariablesStartWhenTheyAreRead) {
+  K k;
+  auto& library = k.Library(kExtra);
+  F initializer(k);
+  initializer.code.EntryFixed(0, 0).CheckStack(0).PushInt(42).ReturnTOS();
+  library.top_level.Field("late", {}, FieldSpec::kStatic | FieldSpec::kNontrivialInitializer)
+      .initializer = &initializer;
+  auto& klass = library.Class("C");
+  klass.Field("count", k.Core("int"), 0, k.ConstantOf(2, SLEB128(7)));
+  klass.Field("later", {}, FieldSpec::kLate);
+  F& make = library.Function("make");
+  make.code.EntryFixed(0, 0).Allocate(k.Object(k.ClassOf(kExtra, "C"))).ReturnTOS();
+  const Dart_Handle extra = Load(k);
+  EXPECT_EQ("42", Text(Dart_GetField(extra, "late")));
+  const Dart_Handle object = Call(extra, "make");
+  EXPECT_EQ("7", Text(Dart_GetField(object, "count")));
+  EXPECT_THAT(Text(Dart_GetField(object, "later")),
+              HasSubstr("LateInitializationError: Field 'later' has not been initialized."));
+}
+
+// A class declared anew over an old one: what stays keeps its word, what is new lies behind.
+TEST_F(ProgramInBytecodeTest, AReplacedClassKeepsTheWordsOfItsInstances) {
+  K k;
+  const Bytes counter = k.ClassOf("package:app/objects.dart", "Counter");
+  auto& klass = k.Library("package:app/objects.dart").Class("Counter");
+  klass.Field("value", k.Core("int"));
+  klass.Field("step", k.Core("int"), 0, k.ConstantOf(2, SLEB128(5)));
+
+  vm::Library& objects = vm::To<vm::Library>(vm::ValueOf(Objects()));
+  vm::Class& old = *vm::FindClass(group(), objects, "Counter");
+  static const vm::Class* old_class;
+  old_class = &old;
+  const int64_t word = vm::FindField(group(), old, "value", vm::Side::kInstance)->index;
+  objects.state = vm::Library::State::kAllocated;
+  group().set_old_classes(
+      [](const vm::Class& klass) { return &klass == old_class ? old_class : nullptr; });
+  ASSERT_FALSE(Dart_IsError(Load(k.Build(), "package:app/objects.dart")));
+  const Dart_Handle made = Call(Dart_GetClass(Objects(), "Counter"), "from", {Int(3)});
+  EXPECT_EQ(word, vm::FindField(group(), old, "value", vm::Side::kInstance)->index);
+  vm::Field& step = *vm::FindField(group(), old, "step", vm::Side::kInstance);
+  EXPECT_TRUE(step.is_virtual);
+  EXPECT_EQ("3", Text(Dart_GetField(made, "value")));
+  EXPECT_EQ("5", Text(Dart_GetField(made, "step")));
+  vm::WriteField(isolate(), step, vm::ValueOf(made), vm::SmallInteger(6));
+  EXPECT_EQ("6", Text(Dart_GetField(made, "step")));
+  EXPECT_EQ("3", Text(Dart_GetField(made, "value")));
+  EXPECT_EQ("6", Text(Dart_GetField(made, "doubled")));
+}
+
+// ---- Waiting --------------------------------------------------------------------------------
+
+// 10 + await a; then await b in a try block, whose error is caught; the sum is the result.
+TEST_F(ProgramInBytecodeTest, AFunctionWaits) {
+  K k;
+  auto& library = k.Library(kExtra);
+  const auto write = [&](const char* name, bool catches) {
+    F& f = library.Function(name, {{"a", {}}, {"b", {}}});
+    f.flags |= F::kAsync;
+    auto& c = f.code;
+    const auto handler = c.NewLabel();
+    c.EntrySuspendableOptional(2, 0, 0).Frame(2).CheckStack(0);
+    c.PushInt(10).Push(1).Suspend(0).AddInt().PopLocal(3);
+    if (catches) c.Try(handler);
+    c.Push(2).Suspend(0).Push(3).AddInt().SuspendableReturnTOS(0);
+    if (catches) {
+      c.EndTry();
+      c.Bind(handler).MoveSpecial(0, 4).Push(4).Push(3).AddInt().SuspendableReturnTOS(0);
+    }
+  };
+  write("patient", true);
+  write("plain", false);
+
+  const Dart_Handle extra = Load(k);
+  const Dart_Handle future = Dart_GetClass(Dart_LookupLibrary("dart:core"), "Future");
+  const auto state_of = [&](Dart_Handle result) {
+    const auto& completed = vm::To<vm::Future>(vm::ValueOf(result));
+    return std::to_string(static_cast<int>(completed.state)) + " " +
+           vm::ToText(completed.result, group().classes);
+  };
+  const Dart_Handle one = Call(future, "value", {Int(1)});
+  const Dart_Handle broken = Call(future, "error", {Int(500)});
+  EXPECT_EQ("1 511", state_of(Call(extra, "patient", {one, broken})));
+  EXPECT_EQ("1 13", state_of(Call(extra, "plain", {one, Int(2)})));
+  EXPECT_EQ("2 500", state_of(Call(extra, "plain", {one, broken})));
+}
+
+// ---- Native calls ---------------------------------------------------------------------------
+
+TEST_F(ProgramInBytecodeTest, NativeFunctions) {
+  K k;
+  F& native = k.Library(kExtra).Function("triple", {{"x", {}}});
+  native.flags |= F::kNative | F::kExternal;
+  native.native_name = "triple";
+  native.code.EntryFixed(1, 0).CheckStack(0).Push(-5).NativeCall(k.Native("triple")).ReturnTOS();
+  F& sine = k.Library("dart:math").Function("sin", {{"x", {}}});
+  sine.flags |= F::kNative | F::kExternal;
+  sine.native_name = "Math_sin";
+  sine.code.EntryFixed(1, 0).CheckStack(0).Push(-5).NativeCall(k.Native("Math_sin")).ReturnTOS();
+
+  const Dart_Handle extra = Load(k);
+  EXPECT_THAT(Text(Call(extra, "triple", {Int(5)})),
+              HasSubstr("Failed to resolve native function 'triple' in 'triple'"));
+  Dart_SetNativeResolver(extra, [](const char*, uintptr_t count) -> Dart_NativeFunction {
+    EXPECT_EQ(1u, count);
+    return [](const Dart_NativeArguments& arguments) -> Dart_Handle {
+      int64_t value = 0;
+      const Dart_Handle error = Dart_IntegerToInt64(arguments[0], &value);
+      return Dart_IsError(error) ? error : Dart_NewInteger(3 * value);
+    };
+  });
+  EXPECT_EQ("15", Text(Call(extra, "triple", {Int(5)})));
+  EXPECT_THAT(Text(Call(extra, "triple", {Dart_True()})), HasSubstr("to be an integer"));
+  EXPECT_EQ("0.0", Text(Call(Dart_LookupLibrary("dart:math"), "sin", {Int(0)})));
+}
+
+}  // namespace
