@@ -39,8 +39,9 @@ struct Default<slot, std::type_identity<Result(Words...)>> {
                                             : kName == "MountGridView" ? GridViewMountChild
                                                                        : ScrollViewMountChild;
       const std::tuple<Given<Words>...> all(arguments...);
-      return std::make_unique<Unfinished>(
-          LateChildren(std::get<0>(all), mount, vm::ValueOf(std::get<sizeof...(Words) - 1>(all))));
+      const vm::Value list = vm::ValueOf(std::get<sizeof...(Words) - 1>(all));
+      return std::make_unique<Unfinished>(ReadList<RenderObject>(list),
+                                          LateChildren(std::get<0>(all), mount, list));
     } else {
       Children children;
       (Collect<Words>(children, arguments), ...);

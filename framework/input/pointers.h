@@ -13,8 +13,9 @@ struct Drag {
   bool horizontal = false;       // the main direction
 };
 
-// Who may want to be moved by a finger; a render object may be one. With each move the objects under
-// the finger are asked from the innermost outwards, until one wants the drag: it has it to the end.
+// Who may want to be moved by a finger; a render object may be one. With each move the objects
+// under the finger are asked from the innermost outwards, until one wants the drag: it has it to
+// the end.
 class DragTaker {
  public:
   virtual bool Wants(const Drag& drag) const = 0;

@@ -133,7 +133,7 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
       continue;
     }
     ui::Canvas_save(canvas);
-    ui::Canvas_clipPath(canvas, shape, true);
+    if (!is_uniform) ui::Canvas_clipPath(canvas, shape, true);
     if (is_solid) {
       ui::Canvas_drawDRRect(canvas, box, inner, {.color = side.line.color.argb()});
     } else if (is_round) {

@@ -176,7 +176,12 @@ void RenderLayoutNode::SetOrigin(TransformOrigin origin) {
 }
 
 void RenderLayoutNode::SetVisible(bool visible) {
-  if (std::exchange(is_visible_, visible) != visible) MarkContentChanged();
+  if (std::exchange(is_visible_, visible) == visible) return;
+  // The wrappers' finished contents were made without the pictures, or with them.
+  for (RenderObject* object = this; object; object = object->first_child()) {
+    object->MarkContentChanged();
+    if (object->role_ == LayoutRole::kConnector) return;
+  }
 }
 
 NativeRect RenderLayoutNode::BoundingClientRect() {

@@ -7,6 +7,13 @@
 
 namespace framework {
 
+bool LateChildren::HasMissing() const {
+  for (size_t i = 0; i < vm::ListLength(list_); ++i) {
+    if (vm::ListAt(list_, i).IsNull()) return true;
+  }
+  return false;
+}
+
 void LateChildren::Update(RenderObject& parent) {
   // The list may grow or shrink while the renderer mounts.
   for (size_t i = 0; i < vm::ListLength(list_); ++i) {

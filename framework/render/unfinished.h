@@ -16,6 +16,7 @@ class LateChildren {
       : container_(container), mount_(mount), list_(list) {}
   void Visit(vm::Visitor& visitor) const { visitor.Visit(list_); }
 
+  bool HasMissing() const;
   // Asks for all that are missing and gives the parent those that are there.
   void Update(RenderObject& parent);
 
@@ -30,7 +31,10 @@ class LateChildren {
 class Unfinished final : public RenderObject {
  public:
   explicit Unfinished(const Children& children) { SetChildren(children); }
-  explicit Unfinished(const LateChildren& late) : late_(late) {}
+  Unfinished(const Children& children, const LateChildren& late)
+      : late_(late), late_changed_(late.HasMissing()) {
+    SetChildren(children);
+  }
 
   void Visit(vm::Visitor& visitor) const override;
   void Layout(Size size) override;
@@ -39,7 +43,7 @@ class Unfinished final : public RenderObject {
 
  private:
   std::optional<LateChildren> late_;
-  bool late_changed_ = true;
+  bool late_changed_ = false;
 };
 
 }  // namespace framework

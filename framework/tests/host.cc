@@ -153,17 +153,71 @@ Widget::Widget(host::Window& window) : window(window) {
 
 Widget::~Widget() { BONodeFree(node); }
 
+bool Widget::Has(Part part) const {
+  switch (part) {
+    case kOpacity:
+      return opacity_.has_value();
+    case kFilter:
+      return filter_.has_value();
+    case kBackdropFilter:
+      return backdrop_blur_.has_value();
+    case kClip:
+      return clip_.has_value();
+    default:
+      return true;
+  }
+}
+
+Dart_Handle Widget::Make(Part part, Dart_Handle child) {
+  switch (part) {
+    case kOpacity:
+      return window.Call<Slot::kMountOpacity>(child, *opacity_);
+    case kFilter:
+      return window.Call<Slot::kMountFilter>(filter_->first, child, filter_->second);
+    case kBackdropFilter:
+      return window.Call<Slot::kMountBackdropFilter>(uint8_t{0}, *backdrop_blur_, CornerRadii(),
+                                                     child);
+    case kBox:
+      return window.Call<Slot::kMountDecoratedBox>(this, decoration, Dart_Null(), Dart_Null(),
+                                                   DecoratedBoxHandlers(), child);
+    case kClip:
+      return window.Call<Slot::kMountClipRRect>(false, *clip_, EdgeInsets(), child);
+    default:
+      break;
+  }
+  std::vector<Dart_Handle> objects;
+  for (Widget* element : children) {
+    element->Mount();
+    objects.push_back(element->object);
+  }
+  if (!scroll_) return window.Call<Slot::kMountYGConnector>(HasZIndex(), window.List(objects));
+  return window.Call<Slot::kMountScrollView>(this, *scroll_, GestureRecognizers(), Dart_Null(),
+                                             ScrollViewHandlers(), window.List(objects));
+}
+
+// The nearest object further in.
+Dart_Handle Widget::Below(int part) const {
+  while (++part < kParts) {
+    if (parts_[part]) return parts_[part];
+  }
+  return Dart_Null();
+}
+
 void Widget::Mount() {
   if (object) return;
-  std::vector<Dart_Handle> nodes;
-  for (Widget* child : children) {
-    child->Mount();
-    nodes.push_back(child->object);
+  for (int part = kParts; part-- > 0;) {
+    if (Has(Part(part))) parts_[part] = Held(Make(Part(part), Below(part)));
   }
-  connector = Held(window.Call<Slot::kMountYGConnector>(false, window.List(nodes)));
-  box = Held(window.Call<Slot::kMountDecoratedBox>(this, decoration, Dart_Null(), Dart_Null(),
-                                                   DecoratedBoxHandlers(), connector));
-  object = Held(window.Call<Slot::kMountYogaNode>(this, state, connector, box));
+  object = Held(window.Call<Slot::kMountYogaNode>(this, state, parts_[kContent], Below(-1)));
+}
+
+// A wrapper that is needed late takes its place in the chain.
+void Widget::Wrap(Part part) {
+  if (!object) return;
+  parts_[part] = Held(Make(part, Below(part)));
+  int above = part - 1;
+  while (above >= 0 && !parts_[above]) --above;
+  window.Call<Slot::kAdoptChild>(above < 0 ? object : parts_[above], parts_[part]);
 }
 
 void Widget::StyleChanged() {
@@ -184,31 +238,128 @@ Widget& Widget::Height(float points) {
 
 Widget& Widget::Color(uint32_t argb) {
   decoration.background = tarnwell::Color(argb);
-  if (box) window.Call<Slot::kUpdateBackgroundColor>(box, decoration.background);
+  if (object) window.Call<Slot::kUpdateBackgroundColor>(parts_[kBox], decoration.background);
+  return *this;
+}
+
+Widget& Widget::Opacity(double opacity) {
+  opacity_ = opacity;
+  if (!parts_[kOpacity]) {
+    Wrap(kOpacity);
+  } else {
+    window.Call<Slot::kUpdateOpacity>(parts_[kOpacity], opacity);
+  }
+  return *this;
+}
+
+Widget& Widget::Filter(uint8_t type, double amount) {
+  filter_ = {type, amount};
+  if (!parts_[kFilter]) {
+    Wrap(kFilter);
+  } else {
+    window.Call<Slot::kUpdateFilter>(parts_[kFilter], type, amount);
+  }
+  return *this;
+}
+
+Widget& Widget::BackdropBlur(double amount) {
+  backdrop_blur_ = amount;
+  if (!parts_[kBackdropFilter]) {
+    Wrap(kBackdropFilter);
+  } else {
+    window.Call<Slot::kUpdateBackdropFilter>(parts_[kBackdropFilter], uint8_t{0}, amount);
+  }
+  return *this;
+}
+
+Widget& Widget::Clip(float radius) {
+  const RadiusPair corner{{radius}, {radius}};
+  clip_ = {corner, corner, corner, corner};
+  if (!parts_[kClip]) {
+    Wrap(kClip);
+  } else {
+    window.Call<Slot::kUpdateClipRRectRadius>(parts_[kClip], *clip_);
+  }
+  return *this;
+}
+
+Widget& Widget::Matrix(const TransformationMatrix& matrix) {
+  const bool is_new = !matrix_;
+  matrix_ = matrix;
+  state.matrix = &matrix_->m[0][0];
+  if (object && is_new) window.Call<Slot::kSetYogaMatrixData>(object, state.matrix);
+  if (object) window.Call<Slot::kYogaTransformChanged>(object);
+  return *this;
+}
+
+bool Widget::HasZIndex() const {
+  return std::ranges::any_of(children, [](const Widget* child) { return child->layout.z_index; });
+}
+
+Widget& Widget::ZIndex(float z_index) {
+  layout.z_index = z_index;
+  if (parent && parent->object && !parent->scroll_) {
+    window.Call<Slot::kConnectorZIndexChanged>(parent->parts_[kContent], parent->HasZIndex());
+  }
+  return *this;
+}
+
+Widget& Widget::Visible(bool visible) {
+  state.visible = visible;
+  if (object) window.Call<Slot::kSetVisibility>(object, visible);
+  return *this;
+}
+
+Widget& Widget::Scrolls() {
+  scroll_ = {.scroll_y = true};
+  return *this;
+}
+
+Widget& Widget::ScrollTo(float offset) {
+  scroll_->scroll_top = offset;
+  if (object) window.Call<Slot::kScrollViewSetScrollTop>(parts_[kContent], offset);
   return *this;
 }
 
 void Widget::Insert(Widget& child, Widget* before) {
+  if (child.parent) child.parent->Remove(child);
+  child.parent = this;
   const auto at = std::ranges::find(children, before);
-  if (at == children.end()) {
-    BONodeAppendChild(node, child.node);
-  } else {
-    BONodeInsertBefore(node, child.node, before->node);
+  if (!scroll_) {
+    if (before) {
+      BONodeInsertBefore(node, child.node, before->node);
+    } else {
+      BONodeAppendChild(node, child.node);
+    }
   }
   children.insert(at, &child);
   if (!object) return;
   child.Mount();
-  if (before) {
-    window.Call<Slot::kConnectorInsertChild>(connector, false, child.object, before->object);
+  const Held& content = parts_[kContent];
+  if (scroll_ && before) {
+    window.Call<Slot::kScrollViewInsertChild>(content, child.object, before->object);
+  } else if (scroll_) {
+    window.Call<Slot::kScrollViewAppendChild>(content, child.object);
+  } else if (before) {
+    window.Call<Slot::kConnectorInsertChild>(content, HasZIndex(), child.object, before->object);
   } else {
-    window.Call<Slot::kConnectorAppendChild>(connector, false, child.object);
+    window.Call<Slot::kConnectorAppendChild>(content, HasZIndex(), child.object);
   }
 }
 
 void Widget::Remove(Widget& child) {
   std::erase(children, &child);
-  BONodeRemoveChild(node, child.node);
-  if (object) window.Call<Slot::kConnectorRemoveChild>(connector, false, child.object);
+  child.parent = nullptr;
+  if (!scroll_) {
+    BONodeRemoveChild(node, child.node);
+    BONodeMarkDirty(child.node);  // its place was that in this one
+  }
+  if (!object) return;
+  if (scroll_) {
+    window.Call<Slot::kScrollViewRemoveChild>(parts_[kContent], child.object);
+  } else {
+    window.Call<Slot::kConnectorRemoveChild>(parts_[kContent], HasZIndex(), child.object);
+  }
 }
 
 void Widget::CalculateLayout(float width, float height) {
@@ -230,7 +381,9 @@ bool Widget::ReadLayout() {
                  box[3] != layout.height;
   layout.top = box[0], layout.left = box[1], layout.width = box[2], layout.height = box[3];
   bool children_changed = false;
-  for (Widget* child : children) children_changed |= child->ReadLayout();
+  if (!scroll_) {
+    for (Widget* child : children) children_changed |= child->ReadLayout();
+  }
   if (children_changed && object) window.Call<Slot::kDescendantLayoutChanged>(object);
   return changed || children_changed;
 }

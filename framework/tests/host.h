@@ -139,19 +139,30 @@ extern std::function<void()> window_ready;
 
 namespace tarnwell {
 
-// Plays an element's layout node with its chain: a box, then the connector of its children.
+// Plays an element: its layout node and the chain of wrappers below it, down to the connector or
+// the scroll view that holds the children. Values may be set before the objects are made and after.
 class Widget {
  public:
   explicit Widget(host::Window& window);
   virtual ~Widget();
   Widget(const Widget&) = delete;
 
-  // The objects are made when they are first needed, as values stand then.
-  virtual void Mount();
+  void Mount();
 
   Widget& Width(float points);
   Widget& Height(float points);
   Widget& Color(uint32_t argb);
+  Widget& Opacity(double opacity);
+  Widget& Filter(uint8_t type, double amount);
+  Widget& BackdropBlur(double amount);
+  Widget& Clip(float radius);
+  Widget& Matrix(const TransformationMatrix& matrix);
+  Widget& ZIndex(float z_index);
+  Widget& Visible(bool visible);
+  Widget& Scrolls();  // before it is mounted
+  Widget& ScrollTo(float offset);
+  float scrolled() const { return scroll_->scroll_top; }
+
   void Append(Widget& child) { Insert(child, nullptr); }
   void Insert(Widget& child, Widget* before);
   void Remove(Widget& child);
@@ -164,13 +175,28 @@ class Widget {
   LayoutRecord layout;
   BoxDecoration decoration;
   LayoutNodeState state;
-  host::Held object, box, connector;
+  host::Held object;
+  Widget* parent = nullptr;
   std::vector<Widget*> children;
 
  protected:
+  // From the layout node inwards.
+  enum Part { kOpacity, kFilter, kBackdropFilter, kBox, kClip, kContent, kParts };
+
+  virtual Dart_Handle Make(Part part, Dart_Handle child);
+  bool Has(Part part) const;
+  void Wrap(Part part);
+  Dart_Handle Below(int part) const;
+  bool HasZIndex() const;
   bool ReadLayout();
   void StyleChanged();
 
+  host::Held parts_[kParts];
+  std::optional<double> opacity_, backdrop_blur_;
+  std::optional<std::pair<uint8_t, double>> filter_;
+  std::optional<CornerRadii> clip_;
+  std::optional<TransformationMatrix> matrix_;
+  std::optional<ScrollViewProps> scroll_;
   float last_width_ = -1, last_height_ = -1;
 };
 

@@ -40,6 +40,7 @@ void YGConnector::RemoveChild(Widget& child) {
   if (child.parent() != this) return;
   Widget::RemoveChild(child);
   BONodeRemoveChild(chain()->layout_node()->bo_node(), EngineNode(child));
+  BONodeMarkDirty(EngineNode(child));  // Its box was one in here: elsewhere it needs another.
   children_with_z_index_ -= HasOwnZIndex(child);
 }
 

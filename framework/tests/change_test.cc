@@ -1,0 +1,150 @@
+// Whatever happens to a page, it looks and feels as if it had been made that way.
+#include <random>
+
+#include "framework/tests/host.h"
+
+namespace host {
+namespace {
+
+class Page {
+ public:
+  explicit Page(Window& window) : window_(window), root_(window) {
+    root_.Width(100).Height(100);
+    for (int i = 0; i < 12; ++i) {
+      elements_.push_back(std::make_unique<Element>(window));
+      if (i % 5 == 4) elements_[i]->Scrolls();
+    }
+  }
+
+  // Each change is told by a few numbers, so that another page can follow it.
+  struct Change {
+    int kind, element, other;
+    float value;
+  };
+  void Apply(const Change& change) {
+    Element& element = *elements_[change.element];
+    Element& other = *elements_[change.other];
+    const float value = change.value;
+    switch (change.kind) {
+      case 0:
+      case 1:
+      case 2: {
+        Widget* parent = change.kind == 0 ? &root_ : &other;
+        for (Widget* at = parent; at; at = at->parent) {
+          if (at == &element) return;
+        }
+        Widget* before = parent->children.empty() || value < 50 ? nullptr : parent->children[0];
+        if (before != &element) parent->Insert(element, before);
+        return;
+      }
+      case 3:
+        if (element.parent && value < 30) element.parent->Remove(element);
+        return;
+      case 4:
+        element.Width(value / 2 + 5);
+        return;
+      case 5:
+        element.Height(value / 2 + 5.3f);
+        return;
+      case 6:
+        element.Color(0xFF000000 | static_cast<uint32_t>(value * 167'000));
+        return;
+      case 7:
+        element.Opacity(value / 100);
+        return;
+      case 8: {
+        TransformationMatrix matrix;
+        matrix.Translate3d(value / 10, -value / 20, 0);
+        if (value > 70) matrix.Rotate3d({0, 0, 1, value});
+        element.Matrix(matrix);
+        return;
+      }
+      case 9:
+        element.Clip(value > 50 ? value / 10 : 0);
+        return;
+      case 10:
+        element.Filter(value > 50 ? 0 : 4, value / 30);
+        return;
+      case 11:
+        element.ZIndex(std::floor(value / 25) - 2);
+        return;
+      case 12:
+        element.Visible(value > 30);
+        return;
+      case 13:
+        if (change.element % 5 == 4) element.ScrollTo(value / 4);
+        return;
+    }
+  }
+
+  // What is shorter for a while moves its scrolled content for good.
+  void ScrollAgain() {
+    for (size_t i = 4; i < elements_.size(); i += 5)
+      elements_[i]->ScrollTo(elements_[i]->scrolled());
+  }
+
+  Element& root() { return root_; }
+  int IndexOf(Peer peer) const {
+    for (size_t i = 0; i < elements_.size(); ++i) {
+      if (elements_[i].get() == peer) return static_cast<int>(i);
+    }
+    return peer == &root_ ? -1 : -2;
+  }
+
+ private:
+  Window& window_;
+  Element root_;
+  std::vector<std::unique_ptr<Element>> elements_;
+};
+
+int DifferentPixels(const engine::Bitmap& a, const engine::Bitmap& b) {
+  int different = 0;
+  for (int y = 0; y < 200; ++y) {
+    for (int x = 0; x < 200; ++x) different += a.At(x, y) != b.At(x, y);
+  }
+  return different;
+}
+
+TEST(ChangeTest, AChangedPageIsLikeOneThatIsMadeAnew) {
+  for (uint32_t seed = 1; seed <= 20; ++seed) {
+    std::mt19937 random(seed);
+    const auto pick = [&](int count) { return static_cast<int>(random() % count); };
+    std::vector<Page::Change> changes;
+    std::shared_ptr<engine::Bitmap> drawn;
+    std::vector<int> hit;
+    const auto touch = [&](Window& window, const Page& page) {
+      std::vector<int> result;
+      for (int y = 3; y < 100; y += 7) {
+        for (int x = 3; x < 100; x += 7) {
+          result.push_back(page.IndexOf(window.Call<Slot::kHitTest>(x, y)));
+        }
+      }
+      return result;
+    };
+    {
+      Window window(1, 2);
+      Page page(window);
+      window.Show(page.root());
+      for (int i = 0; i < 400; ++i) {
+        changes.push_back({pick(14), pick(12), pick(12), static_cast<float>(pick(1000)) / 10});
+        page.Apply(changes.back());
+        if (i % 7 == 0) window.Frame();
+      }
+      window.Settle();
+      page.ScrollAgain();
+      window.Settle();
+      drawn = window.Draw();
+      hit = touch(window, page);
+    }
+    Window window(1, 2);
+    Page page(window);
+    for (const Page::Change& change : changes) page.Apply(change);
+    window.Show(page.root());
+    window.Settle();
+    ASSERT_EQ(0, DifferentPixels(*drawn, *window.Draw())) << seed;
+    ASSERT_EQ(hit, touch(window, page)) << seed;
+  }
+}
+
+}  // namespace
+}  // namespace host
