@@ -241,16 +241,15 @@ base::RefPtr<const CSSStyleSheet> CSSParser::Loader::Load(const bo::StrRef& path
 
   // The engine, as whoever opens the file, would take a zero byte for the end of the name.
   const bool is_file_name = name.find('\0') == name.npos;
-  const std::shared_ptr<const std::string> bytes = is_file_name ? load_resource(file) : nullptr;
-  if (!bytes) {
+  const std::shared_ptr<const BufferWrap> bytes = is_file_name ? load_resource(file) : nullptr;
+  if (!bytes || bytes->bytes().empty()) {
     TARNWELL_LOG(kError) << "stylesheet not found: " << file;
     return nullptr;
   }
   // The engine reads the sheet in these bytes until it is removed again.
   bo::Array<bo::Warning>* raw_warnings = nullptr;
-  BOStyleSheetImportIndexAddBincode(&group, name.c_str(),
-                                    reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size(),
-                                    nullptr, nullptr, &raw_warnings);
+  BOStyleSheetImportIndexAddBincode(&group, name.c_str(), bytes->bytes().data(),
+                                    bytes->bytes().size(), nullptr, nullptr, &raw_warnings);
   const OwnedWarnings warnings(raw_warnings);
   base::RefPtr<const CSSStyleSheet> result;
   if (warnings->empty()) {
@@ -291,14 +290,13 @@ void CSSParser::AddStylesheetIndexAsync(const String& path, unsigned group) {
   RunOnLoader([path, group](Loader& loader) {
     if (group >= loader.groups.size()) return;
     const std::string file = path.Utf8();
-    const std::shared_ptr<const std::string> bytes = loader.load_resource(file);
-    if (!bytes) {
+    const std::shared_ptr<const BufferWrap> bytes = loader.load_resource(file);
+    if (!bytes || bytes->bytes().empty()) {
       TARNWELL_LOG(kError) << "index of stylesheets not found: " << file;
       return;
     }
-    BOStyleSheetImportIndexMergeBincode(&loader.groups[group],
-                                        reinterpret_cast<const uint8_t*>(bytes->data()),
-                                        bytes->size(), nullptr, nullptr);
+    BOStyleSheetImportIndexMergeBincode(&loader.groups[group], bytes->bytes().data(),
+                                        bytes->bytes().size(), nullptr, nullptr);
   });
 }
 
@@ -310,6 +308,11 @@ std::future<CSSParser::StyleSheets> CSSParser::ParseStyleSheetFromBinaryAsync(
     delivery->Deliver(loader.LoadWithImports(path, group, prefix));
   });
   return sheets;
+}
+
+void CSSParser::ClearInlineStyles() {
+  new_inline_styles_.Clear();
+  known_inline_styles_.Clear();
 }
 
 void CSSParser::ClearStyleSheetCache() {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "tarnwell/base/atom_string.h"
+#include "tarnwell/base/buffer_wrap.h"
 #include "tarnwell/base/lru_cache.h"
 #include "tarnwell/base/task_runner.h"
 #include "tarnwell/css/stylesheet.h"
@@ -23,8 +24,8 @@ namespace tarnwell::css {
 class CSSParser {
  public:
   using StyleSheets = std::vector<base::RefPtr<const CSSStyleSheet>>;
-  // The bytes of a file, or null. Called on the runner.
-  using LoadResource = std::function<std::shared_ptr<const std::string>(const std::string& path)>;
+  // The bytes of a file; null or empty: there is none. Called on the runner.
+  using LoadResource = std::function<std::shared_ptr<const BufferWrap>(const std::string& path)>;
 
   // Compiled sheets are loaded on `runner`.
   CSSParser(base::RefPtr<base::TaskRunner> runner, LoadResource load_resource);
@@ -38,6 +39,7 @@ class CSSParser {
   base::RefPtr<const CSSStyleDeclaration> ParseInlineStyle(const base::String& text);
   // One of the caller's own.
   static base::RefPtr<CSSStyleDeclaration> ParseInlineStyleWithoutCache(const base::String& text);
+  void ClearInlineStyles();  // Frees what isn't in use.
 
   // The declarations that `property: value` stands for; the property may be a shorthand.
   static std::vector<CSSPropertyValue> ParseProperty(std::string_view property,

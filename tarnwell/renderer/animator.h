@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <list>
 #include <memory>
@@ -24,27 +23,23 @@ class Animator : public std::enable_shared_from_this<Animator> {
 
   // In each frame, the last one first. Who comes during a frame counts from the next one on; who is
   // taken out during a frame still has its turn in it, so a callback holds its owner weakly.
-  base::Subscription AddFrameCallback(std::function<void(base::TimePoint)> callback);
+  using FrameCallback = std::function<void(base::TimePoint)>;
+  base::Subscription AddFrameCallback(FrameCallback callback);
   // In the engine's idle time, again and again as long as it answers true.
-  void ScheduleIdleCallback(std::function<bool(base::TimePoint deadline)> callback);
+  using IdleCallback = std::function<bool(base::TimePoint deadline)>;
+  void ScheduleIdleCallback(IdleCallback callback);
   void ScheduleFrame();
 
   void AttachToEngine(base::RefPtr<FlutterEngine> engine);
 
  private:
-  struct FrameCallback {
-    int32_t id;
-    std::function<void(base::TimePoint)> callback;
-  };
-
   void OnBeginFrame(base::TimePoint time);
   void OnIdle(base::TimePoint deadline);
 
   base::RefPtr<FlutterEngine> engine_;
   bool frame_scheduled_ = false;
-  int32_t next_id_ = 0;
-  std::vector<std::shared_ptr<FrameCallback>> frame_callbacks_;
-  std::list<std::function<bool(base::TimePoint)>> idle_callbacks_;
+  std::vector<std::shared_ptr<const FrameCallback>> frame_callbacks_;
+  std::list<IdleCallback> idle_callbacks_;
 };
 
 }  // namespace tarnwell

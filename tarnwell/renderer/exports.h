@@ -145,7 +145,7 @@ void AddPendingFont(RuntimeHandle* runtime, Utf8 family);
 void RemovePendingFont(RuntimeHandle* runtime, Utf8 family);
 void NotifyFontFaceLoad(RuntimeHandle* runtime, int32_t, int32_t);
 void EvaluateJavaScript(RuntimeHandle* runtime, Utf8 source);
-void DrawParagraph(RuntimeHandle* runtime);  // Not supported: a failed check.
+void DrawParagraph(RuntimeHandle* runtime);  // Not supported: an error line.
 // Calls and deletes the completion, with no bytes if there is no picture.
 void SceneToImage(Object scene, uint32_t width, uint32_t height, ImageByteFormat format,
                   ByteCompletion* completion);

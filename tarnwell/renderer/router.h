@@ -8,6 +8,7 @@
 #include <mutex>
 #include <unordered_map>
 #include <unordered_set>
+#include <vector>
 
 #include "tarnwell/base/callback_list.h"
 #include "tarnwell/base/closure.h"
@@ -61,11 +62,12 @@ class Router {
   // --- The framework's reports ---
 
   void OnRouteDone(uint32_t callback_id);
-  void OnNavigateBackDoneByGesture();
+  void OnNavigateBackDoneByGesture(int32_t window_id, int32_t page_id);
+  void OnNotAttached(uint32_t callback_id);  // By the window: no report will come.
   base::Subscription AddRouteDoneListener(std::function<void(RouteType)> listener);
   // A transition is under way: touches mean nothing.
   bool animating() const { return animating_; }
-  // Its events wait for nobody any more.
+  // Its events go.
   void ForgetWindow(int32_t window_id);
 
   // --- For worklets that drive a transition themselves ---
@@ -76,6 +78,13 @@ class Router {
   static void NavigatorPop(const WindowRef& window);
 
  private:
+  uint32_t AwaitReport(RouteEvent event);
+  static void Take(std::deque<RouteEvent>& from, std::vector<RouteEvent>& to,
+                   const std::function<bool(const RouteEvent&)>& which);
+  void SetAnimating(bool animating);
+  void UpdateMark();  // Locked. It falls with the last event that set it.
+  WindowRef FindWindow(int32_t id) const;
+
   const base::WeakPtr<Runtime> runtime_;
   std::atomic<bool> animating_{false};
   base::CallbackList<RouteType> route_done_listeners_;

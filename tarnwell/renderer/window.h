@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "tarnwell/base/closure.h"
@@ -52,6 +53,7 @@ class Window : public std::enable_shared_from_this<Window> {
   // --- Pages and bars ---
 
   void AttachPageWidget(const RouteEvent& event, const PushedPage& page);  // By the router.
+  void ForgetPage(int32_t page_id);
   enum class Bar : uint8_t { kApp, kTab };
   void AttachBar(Bar bar, PushedPage content);  // In place of the one before.
   // Asked before the first page is attached: true if the closure will be called once its images are
@@ -76,18 +78,20 @@ class Window : public std::enable_shared_from_this<Window> {
 
  private:
   void Attach(const RouteEvent& event, const PushedPage& page);
+  void AttachWaitingPage();
 
   const int32_t id_;
   const base::WeakPtr<Runtime> runtime_;
   const TaskRunners task_runners_;
   const std::shared_ptr<WindowData> data_;
   const std::shared_ptr<Animator> animator_;
-  base::RefPtr<FlutterEngine> engine_;  // Null until the window is ready, and after its end.
+  base::RefPtr<FlutterEngine> engine_;  // Null until the window is ready.
   std::deque<std::function<void(Window&)>> pending_tasks_;
+  bool is_shut_down_ = false;
 
   std::function<bool(base::Closure)> preload_barrier_;
-  base::Closure waiting_attachment_;
-  std::vector<base::Closure> take_down_pages_;
+  std::shared_ptr<const base::Closure> waiting_page_;  // For its images.
+  std::vector<std::pair<int32_t, base::Closure>> take_down_pages_;
   std::optional<PushedPage> bars_[2];
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -20,7 +21,7 @@ struct Metrics {
 };
 
 // What all threads may know of a window. Any thread.
-class WindowData {
+class WindowData : public std::enable_shared_from_this<WindowData> {
  public:
   explicit WindowData(base::RefPtr<base::TaskRunner> ui_runner)
       : ui_runner_(std::move(ui_runner)) {}

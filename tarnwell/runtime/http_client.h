@@ -1,21 +1,21 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "tarnwell/base/buffer_wrap.h"
-#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/base/task_runner.h"
+#include "tarnwell/renderer/ffi_types.h"
 
 namespace tarnwell {
 
-class Runtime;
 class Window;
 
 // Set by a host that sends requests itself.
@@ -38,17 +38,17 @@ class HttpClient : public std::enable_shared_from_this<HttpClient> {
   using Done = HttpClientConfig::Done;
 
   virtual ~HttpClient() = default;
-  HttpClient(const HttpClient&) = delete;
-  HttpClient& operator=(const HttpClient&) = delete;
 
   // Answers the request's number, or nothing when the runtime is ending. `done` is called once, on
   // the thread that brings the body.
   std::optional<uint32_t> Request(std::string url, std::weak_ptr<Window> window, Done done);
   // `done` isn't called any more. If the request was under way, the next one starts.
   void CancelRequest(uint32_t id);
-  // At the runtime's end: nothing is sent or answered any more.
-  void CancelAllRequests();
 
+  // At the runtime's end: nothing is sent or answered any more. UI thread.
+  void CancelAllRequests();
+  // Windows have gone that may have been asked.
+  virtual void ForgetClosedWindows() {}
   virtual int GetType() const = 0;
 
  protected:
@@ -56,41 +56,35 @@ class HttpClient : public std::enable_shared_from_this<HttpClient> {
     const uint32_t id;
     const std::string url;
     const std::weak_ptr<Window> window;
-    Done done;
-    bool started = false;
+    const Done done;
   };
-  using ContextPtr = std::shared_ptr<RequestContext>;
+  using ContextPtr = std::shared_ptr<const RequestContext>;
 
-  explicit HttpClient(base::WeakPtr<Runtime> runtime);
-
-  // Without a lock, on the thread of Request or the UI thread.
-  virtual void Send(const ContextPtr& request) = 0;
+  // Sends a request on its way, without a lock.
+  virtual void Start(const ContextPtr& request) = 0;
   virtual void Cancel(const ContextPtr& /*request*/) {}
 
-  // The body has come: the place is free again. Of several answers the first counts.
-  void Finish(uint32_t id, std::shared_ptr<const BufferWrap> body);
-
-  const base::WeakPtr<Runtime> runtime_;
+  // The body has come, and the place is free again. Of several answers the first counts.
+  void InvokeCallback(uint32_t id, std::shared_ptr<const BufferWrap> body);
+  std::vector<ContextPtr> running() const;
 
  private:
-  static constexpr size_t kPlaces = 9;
-
   void StartWaiting();
 
-  std::mutex mutex_;
-  std::map<uint32_t, ContextPtr> requests_;
-  size_t running_ = 0;
-  bool exiting_ = false;
+  mutable std::mutex mutex_;
+  std::map<uint32_t, ContextPtr> waiting_, running_;
+  bool is_starting_ = false, exiting_ = false;
 };
 
 // Through the host.
 class HttpClientImpl final : public HttpClient {
  public:
-  HttpClientImpl(base::WeakPtr<Runtime> runtime, std::shared_ptr<const HttpClientConfig> config);
+  explicit HttpClientImpl(std::shared_ptr<const HttpClientConfig> config)
+      : config_(std::move(config)) {}
   int GetType() const override { return 1; }
 
  private:
-  void Send(const ContextPtr& request) override;
+  void Start(const ContextPtr& request) override;
 
   const std::shared_ptr<const HttpClientConfig> config_;
 };
@@ -98,15 +92,17 @@ class HttpClientImpl final : public HttpClient {
 // Through the framework of the window that asks.
 class HttpClientDartImpl final : public HttpClient {
  public:
-  explicit HttpClientDartImpl(base::WeakPtr<Runtime> runtime);
+  explicit HttpClientDartImpl(base::RefPtr<base::TaskRunner> ui_runner)
+      : ui_runner_(std::move(ui_runner)) {}
   int GetType() const override { return 2; }
-
-  // The framework's answer.
-  void OnResponse(uint32_t id, std::span<const uint8_t> body);
+  void ForgetClosedWindows() override;
 
  private:
-  void Send(const ContextPtr& request) override;
+  void Start(const ContextPtr& request) override;
   void Cancel(const ContextPtr& request) override;
+  static void ResponseFromDartHandler(RuntimeHandle* runtime, uint32_t id, ByteSpan body);
+
+  const base::RefPtr<base::TaskRunner> ui_runner_;
 };
 
 }  // namespace tarnwell

@@ -50,7 +50,7 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
   const TaskRunners& task_runners() const { return task_runners_; }
   const std::shared_ptr<Engine>& engine() const { return engine_; }
   Router& router() const { return *router_; }
-  css::CSSParser& css_parser() const { return *css_parser_; }  // Scripts' thread.
+  const std::shared_ptr<css::CSSParser>& css_parser() const { return css_parser_; }
 
   // At once on the scripts' thread, else posted there.
   void RunOnScriptsThread(std::function<void(Runtime&)> task) const;
@@ -127,21 +127,26 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
   void ShutdownJSEngine() override;
 
  private:
-  void ShutDownWindow(int32_t id);  // UI thread.
+  struct WindowContext {
+    std::shared_ptr<Window> window;
+    std::shared_ptr<WindowData> data;
+    bool is_ready = false;  // The framework has told so, and what waited for it is done.
+    WindowRef Ref() const { return {window, data}; }
+  };
+
+  WindowRef KnownWindow(int32_t id) const;  // With a warning if there is none.
+  void ShutDownWindow(int32_t id, WindowContext context);
+  std::shared_ptr<HttpClient> http_client() const;  // Null if nobody has asked for one.
 
   base::WeakPtrFactory weak_factory_;
   const std::shared_ptr<EmbedderDelegate> delegate_;
   const TaskRunners task_runners_;
   const std::shared_ptr<Engine> engine_;
-  const std::unique_ptr<css::CSSParser> css_parser_;
+  const std::shared_ptr<css::CSSParser> css_parser_;
   const std::unique_ptr<Router> router_;
   const std::shared_ptr<WorkletEnvironment> worklet_environment_;
 
   mutable std::shared_mutex windows_mutex_;
-  struct WindowContext {
-    std::shared_ptr<Window> window;
-    std::shared_ptr<WindowData> data;
-  };
   std::unordered_map<int32_t, WindowContext> windows_;
   std::set<int32_t> destroy_when_ready_;
 

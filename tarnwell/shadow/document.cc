@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/renderer/router.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/scheduler.h"

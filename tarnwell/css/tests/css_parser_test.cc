@@ -224,12 +224,14 @@ class CompiledSheetsTest : public testing::Test {
   });
   std::atomic<int> loads_ = 0;
   base::Thread thread_{"loader"};
-  CSSParser parser_{
-      thread_.GetRunner(), [this](const std::string& path) {
-        ++loads_;
-        auto file = files_.find(path);
-        return file == files_.end() ? nullptr : std::make_shared<const std::string>(file->second);
-      }};
+  CSSParser parser_{thread_.GetRunner(), [this](const std::string& path) {
+                      ++loads_;
+                      auto file = files_.find(path);
+                      if (file == files_.end()) return std::shared_ptr<const BufferWrap>();
+                      const std::string& bytes = file->second;
+                      return BufferWrap::CreateWithoutCopy(
+                          {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}, nullptr);
+                    }};
 };
 
 TEST_F(CompiledSheetsTest, LoadsWithImports) {

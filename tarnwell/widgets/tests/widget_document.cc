@@ -15,6 +15,11 @@
 
 namespace tarnwell {
 
+// In place of the real one: there is no window, and the caller is in its isolate already.
+void WindowRef::RunInIsolate(std::function<void(Window&)> task) const {
+  if (const std::shared_ptr<Window> alive = window.lock()) task(*alive);
+}
+
 namespace {
 
 Dart_Isolate CreateIsolate() {

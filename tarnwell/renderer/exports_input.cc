@@ -1,0 +1,126 @@
+#include <string>
+
+#include "tarnwell/renderer/exports.h"
+#include "tarnwell/renderer/handles.h"
+#include "tarnwell/renderer/router.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/runtime/script_events.h"
+#include "tarnwell/runtime/worklet_events.h"
+#include "tarnwell/widgets/widget.h"
+
+namespace tarnwell {
+namespace {
+
+// Calls with the worklets and the handler's key; without worklets the answer is `otherwise`.
+template <typename Result, typename Function>
+Result AskWorklets(RuntimeHandle* handle, Result otherwise, const Function& function) {
+  const base::RefPtr<Runtime> runtime = handle ? handle->runtime.Lock() : nullptr;
+  WorkletEvents* events = runtime ? runtime->worklet_events() : nullptr;
+  return events ? function(*events) : otherwise;
+}
+
+template <typename Function>
+void TellWorklets(RuntimeHandle* handle, const Function& function) {
+  AskWorklets(handle, 0, [&](WorkletEvents& events) {
+    function(events);
+    return 0;
+  });
+}
+
+std::string Key(const char* prefix, int32_t handler) { return prefix + std::to_string(handler); }
+
+}  // namespace
+
+// --- To the scripts ---
+
+void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
+  WithRuntime(runtime, [&](Runtime& runtime) {
+    if (runtime.router().animating() || !event.target) return;
+    OwnedTouchEvent owned{
+        .touches = {event.touches.begin(), event.touches.end()},
+        .changed_touches = {event.changed_touches.begin(), event.changed_touches.end()},
+        .type = std::string(event.type),
+        .time_stamp = event.time_stamp,
+        .bubbles = event.bubbles,
+        .cancelable = event.cancelable,
+        .composed = event.composed};
+    runtime.RunOnScriptsThread(
+        [target = event.target->view_tag(), owned = std::move(owned)](Runtime& runtime) {
+          if (ScriptEvents* events = runtime.script_events()) events->OnTouch(target, owned);
+        });
+  });
+}
+
+void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event) {
+  WithRuntime(runtime, [&](Runtime& runtime) {
+    if (!event.target) return;
+    OwnedMouseEvent owned{.type = std::string(event.type),
+                          .client_x = event.client_x,
+                          .client_y = event.client_y,
+                          .screen_x = event.screen_x,
+                          .screen_y = event.screen_y,
+                          .page_x = event.page_x,
+                          .page_y = event.page_y,
+                          .time_stamp = event.time_stamp,
+                          .bubbles = event.bubbles,
+                          .cancelable = event.cancelable,
+                          .composed = event.composed};
+    runtime.RunOnScriptsThread(
+        [target = event.target->view_tag(), owned = std::move(owned)](Runtime& runtime) {
+          if (ScriptEvents* events = runtime.script_events()) events->OnMouse(target, owned);
+        });
+  });
+}
+
+// --- To the worklets. Nobody to ask is something else than a question without a handler. ---
+
+void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, int32_t kind,
+                        const GestureEvent& event) {
+  TellWorklets(runtime, [&](WorkletEvents& events) {
+    events.HandleGestureEvent(Key("onGestureHandlerEvent-", handler), kind, event);
+  });
+}
+
+bool ShouldAcceptGesture(RuntimeHandle* runtime, int32_t handler) {
+  return AskWorklets(runtime, false, [handler](WorkletEvents& events) {
+    const std::string key = Key("shouldAcceptGesture-", handler);
+    return !events.HasHandler(key) || events.ShouldAcceptGesture(key);
+  });
+}
+
+bool ShouldGestureResponse(RuntimeHandle* runtime, int32_t handler,
+                           const NativeOriginalPointerEvent& event) {
+  return AskWorklets(runtime, false, [&](WorkletEvents& events) {
+    const std::string key = Key("shouldResponseOnMove-", handler);
+    return !events.HasHandler(key) || events.ShouldGestureResponse(key, event);
+  });
+}
+
+double AdjustDecelerationVelocity(RuntimeHandle* runtime, int32_t handler, double velocity) {
+  return AskWorklets(runtime, 0.0, [&](WorkletEvents& events) {
+    const std::string key = Key("adjustDecelerationVelocity-", handler);
+    return events.HasHandler(key) ? events.AdjustDecelerationVelocity(key, velocity) : velocity;
+  });
+}
+
+void NotifyUserGestureInProgressChange(RuntimeHandle* runtime, Utf8 key, bool in_progress) {
+  TellWorklets(runtime, [&](WorkletEvents& events) {
+    events.NotifyUserGestureInProgressChange(std::string(key), in_progress);
+  });
+}
+
+NativeRect HandleHeroOnFrame(RuntimeHandle* runtime, Utf8 key, const NativeRect& from,
+                             const NativeRect& to, const NativeRect& current, double progress,
+                             uint8_t direction) {
+  return AskWorklets(runtime, current, [&](WorkletEvents& events) {
+    return events.HandleHeroOnFrame(std::string(key), from, to, current, progress, direction);
+  });
+}
+
+void HandlePageRoute(RuntimeHandle* runtime, Utf8 key, uint8_t status, double progress) {
+  TellWorklets(runtime, [&](WorkletEvents& events) {
+    events.HandlePageRoute(std::string(key), status, progress);
+  });
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "tarnwell/renderer/dart_api_dl.h"
+
+namespace tarnwell {
+
+// Enters an isolate, a scope in it and the framework's code, and goes back to where the thread was.
+// Inside, slots may be called. UI thread.
+class IsolateScope {
+ public:
+  explicit IsolateScope(Dart_Isolate isolate) : previous_(Dart_CurrentIsolate_DL()) {
+    if (previous_ != isolate) Switch(isolate);
+    Dart_EnterScope_DL();
+    generated_ = Dart_EnterGenerated_DL();
+  }
+  ~IsolateScope() {
+    Dart_ExitGenerated_DL(generated_);
+    if (Dart_CurrentIsolate_DL()) Dart_ExitScope_DL();
+    if (Dart_CurrentIsolate_DL() != previous_) Switch(previous_);
+  }
+  IsolateScope(const IsolateScope&) = delete;
+  IsolateScope& operator=(const IsolateScope&) = delete;
+
+ private:
+  static void Switch(Dart_Isolate isolate) {
+    if (Dart_CurrentIsolate_DL()) Dart_ExitIsolate_DL();
+    if (isolate) Dart_EnterIsolate_DL(isolate);
+  }
+
+  const Dart_Isolate previous_;
+  intptr_t generated_;
+};
+
+}  // namespace tarnwell

@@ -1,0 +1,188 @@
+#include "tarnwell/renderer/window.h"
+
+#include <chrono>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/renderer/flutter_engine.h"
+#include "tarnwell/renderer/splash_cache.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/widgets/widget_manager.h"
+
+namespace tarnwell {
+namespace {
+
+constexpr std::chrono::seconds kLongestPreload{2};
+
+// Whether the page shows itself by its splash picture when it is opened.
+bool MayHaveSplash(const RouteEvent& event) {
+  const bool starts = event.type == RouteType::kAppLaunch || event.type == RouteType::kReLaunch ||
+                      event.type == RouteType::kAutoReLaunch;
+  return starts && event.page_config && event.page_config->take_splash;
+}
+
+// Null if there is none.
+Object MountedObject(const std::function<ObjectOrNull()>& root) {
+  const ObjectOrNull object = root ? root() : nullptr;
+  return object && !Dart_IsNull_DL(object) ? object : nullptr;
+}
+
+// Milliseconds that a text waits for a font of this "font-display".
+int32_t FontTimeout(int display) {
+  if (display == 2) return 0;
+  return display == 3 || display == 4 ? 100 : 3000;
+}
+
+}  // namespace
+
+Window::Window(int32_t id, base::WeakPtr<Runtime> runtime, TaskRunners task_runners,
+               std::shared_ptr<WindowData> data)
+    : id_(id),
+      runtime_(std::move(runtime)),
+      task_runners_(std::move(task_runners)),
+      data_(std::move(data)),
+      animator_(std::make_shared<Animator>()) {}
+
+Window::~Window() = default;
+
+// --- The way into the framework ---
+
+void Window::RunInIsolate(std::function<void(Window&)> task) {
+  if (is_shut_down_) return;
+  if (!engine_) {
+    pending_tasks_.push_back(std::move(task));
+    return;
+  }
+  const auto kept = shared_from_this();
+  engine_->RunInIsolate([&] { task(*this); });
+}
+
+void Window::OnReady(base::RefPtr<FlutterEngine> engine) {
+  engine_ = std::move(engine);
+  animator_->AttachToEngine(engine_);
+  while (!pending_tasks_.empty()) {
+    const std::function<void(Window&)> task = std::move(pending_tasks_.front());
+    pending_tasks_.pop_front();
+    RunInIsolate(task);
+  }
+}
+
+void Window::Shutdown() {
+  const auto take_down = [](Window& window) {
+    for (std::optional<PushedPage>& bar : window.bars_) {
+      if (bar && bar->take_down) bar->take_down();
+    }
+    for (const auto& [id, page] : std::exchange(window.take_down_pages_, {})) page();
+    window.data_->slots.Call<Slot::kShutdownWindow>();
+  };
+  if (engine_) RunInIsolate(take_down);
+  is_shut_down_ = true;
+  pending_tasks_.clear();
+}
+
+// --- Pages and bars ---
+
+void Window::AttachPageWidget(const RouteEvent& event, const PushedPage& page) {
+  AttachWaitingPage();  // Or it would cover the new one later.
+  if (page.take_down) take_down_pages_.emplace_back(page.id, page.take_down);
+  if (event.type != RouteType::kAppLaunch || !MayHaveSplash(event) || !preload_barrier_) {
+    return Attach(event, page);
+  }
+  // Whichever comes first: the images, or the end of patience.
+  waiting_page_ =
+      std::make_shared<const base::Closure>([this, event, page] { Attach(event, page); });
+  const auto attach = [weak = weak_from_this(), token = std::weak_ptr(waiting_page_)] {
+    const auto window = weak.lock();
+    if (!window) return;
+    window->RunInIsolate([token](Window& window) {
+      if (window.waiting_page_ && window.waiting_page_ == token.lock()) window.AttachWaitingPage();
+    });
+  };
+  if (preload_barrier_(attach)) {
+    task_runners_.ui->PostDelayedTask(attach, kLongestPreload);
+  } else {
+    AttachWaitingPage();
+  }
+}
+
+void Window::AttachWaitingPage() {
+  if (const auto page = std::exchange(waiting_page_, nullptr)) (*page)();
+}
+
+void Window::Attach(const RouteEvent& event, const PushedPage& page) {
+  TARNWELL_LOG(kInfo) << "AttachPageWidget: " << page.id;
+  const Object root = MountedObject(page.page);
+  const Object host = MountedObject(page.host);
+  if (root) {
+    data_->slots.Call<Slot::kAttachPage>(PageAttachment{.callback_id = event.callback_id,
+                                                        .open_type = event.type,
+                                                        .page_id = page.id,
+                                                        .is_tab = page.is_tab,
+                                                        .route_config = page.route_config,
+                                                        .page_config = event.page_config.get(),
+                                                        .host = host ? host : Dart_Null_DL(),
+                                                        .page = root});
+    if (MayHaveSplash(event)) {
+      TakeSplashLater(runtime_, weak_from_this(), event.page_config->splash_key);
+    }
+  } else {
+    TARNWELL_LOG(kError) << "Page " << page.id << " has no render object and can't be shown";
+    if (const auto runtime = runtime_.Lock()) runtime->router().OnNotAttached(event.callback_id);
+  }
+  if (page.on_attached) page.on_attached();
+}
+
+void Window::ForgetPage(int32_t page_id) {
+  std::erase_if(take_down_pages_, [page_id](const auto& page) { return page.first == page_id; });
+}
+
+void Window::AttachBar(Bar bar, PushedPage content) {
+  RunInIsolate([bar, content = std::move(content)](Window& window) {
+    if (const Object object = MountedObject(content.page)) {
+      const FfiTable& slots = window.data_->slots;
+      bar == Bar::kApp ? slots.Call<Slot::kAttachAppBar>(object)
+                       : slots.Call<Slot::kAttachTabBar>(object);
+    } else {
+      TARNWELL_LOG(kError) << "A bar has no render object and can't be shown";
+    }
+    if (content.on_attached) content.on_attached();
+    window.bars_[static_cast<size_t>(bar)] = content;
+  });
+}
+
+void Window::SetPreloadBarrier(std::function<bool(base::Closure)> barrier) {
+  preload_barrier_ = std::move(barrier);
+}
+
+// --- The host's notifications ---
+
+void Window::OnKeyboardStatusChanged(int32_t status, double start_height, double end_height,
+                                     int32_t duration) {
+  const double ratio = data_->metrics().device_pixel_ratio;
+  const auto& running = keyboard_status[0];
+  auto waiting = std::make_shared<KeyboardStatus>();
+  waiting->status = status;
+  waiting->duration = duration;
+  waiting->begin =
+      running ? running->begin + running->delta * running->progress : start_height / ratio;
+  waiting->delta = end_height / ratio - waiting->begin;
+  waiting->event = "onKeyboardStatusChange-" + std::to_string(status);
+  keyboard_status[1] = std::move(waiting);
+  animator_->ScheduleFrame();
+  RunInIsolate([status, end_height](Window& window) {
+    window.data_->slots.Call<Slot::kKeyboardStatusChanged>(status, end_height);
+  });
+}
+
+void Window::UpdateRuntimeInfo(const RuntimeInfo& info) {
+  RunInIsolate(
+      [info](Window& window) { window.data_->slots.Call<Slot::kUpdateRuntimeInfo>(info); });
+}
+
+void Window::LoadFontFace(const std::string& family, const std::vector<std::string>& sources,
+                          int display, int32_t request) {
+  RunInIsolate([=](Window& window) {
+    window.data_->slots.Call<Slot::kLoadFontFace>(family, sources, FontTimeout(display), request);
+  });
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,155 @@
+#include "tarnwell/runtime/http_client.h"
+
+#include <atomic>
+
+#include "tarnwell/base/answer.h"
+#include "tarnwell/base/logging.h"
+#include "tarnwell/renderer/handles.h"
+#include "tarnwell/renderer/window.h"
+#include "tarnwell/runtime/runtime.h"
+
+namespace tarnwell {
+namespace {
+
+constexpr size_t kPlaces = 9;
+
+std::shared_ptr<const BufferWrap> Copy(ByteSpan bytes) {
+  const auto copy = std::make_shared<const std::vector<uint8_t>>(bytes.begin(), bytes.end());
+  return BufferWrap::CreateWithoutCopy(*copy, copy);
+}
+
+}  // namespace
+
+std::optional<uint32_t> HttpClient::Request(std::string url, std::weak_ptr<Window> window,
+                                            Done done) {
+  static std::atomic<uint32_t> last_id{0};  // Of all clients.
+  uint32_t id;
+  {
+    std::lock_guard lock(mutex_);
+    if (exiting_) {
+      TARNWELL_LOG(kWarning) << "http client is exiting. request will be ignored.";
+      return std::nullopt;
+    }
+    id = ++last_id;
+    waiting_.emplace(id, std::make_shared<const RequestContext>(
+                             id, std::move(url), std::move(window), std::move(done)));
+  }
+  StartWaiting();
+  return id;
+}
+
+// One loop at a time: a request that is answered at once comes back here, and thousands may wait.
+void HttpClient::StartWaiting() {
+  std::unique_lock lock(mutex_);
+  if (is_starting_) return;
+  is_starting_ = true;
+  while (!exiting_ && running_.size() < kPlaces && !waiting_.empty()) {
+    const ContextPtr request = waiting_.begin()->second;
+    running_.insert(waiting_.extract(waiting_.begin()));
+    lock.unlock();
+    Start(request);
+    lock.lock();
+  }
+  is_starting_ = false;
+}
+
+void HttpClient::InvokeCallback(uint32_t id, std::shared_ptr<const BufferWrap> body) {
+  decltype(running_)::node_type request;
+  {
+    std::lock_guard lock(mutex_);
+    if (exiting_) {
+      TARNWELL_LOG(kInfo) << "http client is exiting. response will be ignored.";
+      return;
+    }
+    request = running_.extract(id);
+  }
+  if (!request) return;
+  request.mapped()->done(std::move(body));
+  StartWaiting();
+}
+
+void HttpClient::CancelRequest(uint32_t id) {
+  decltype(running_)::node_type waiting, running;
+  {
+    std::lock_guard lock(mutex_);
+    waiting = waiting_.extract(id);
+    running = running_.extract(id);
+  }
+  if (!running) return;
+  Cancel(running.mapped());
+  StartWaiting();
+}
+
+void HttpClient::CancelAllRequests() {
+  decltype(running_) waiting, running;
+  {
+    std::lock_guard lock(mutex_);
+    exiting_ = true;
+    std::swap(waiting, waiting_);
+    std::swap(running, running_);
+  }
+  for (const auto& [id, request] : running) Cancel(request);
+}
+
+std::vector<HttpClient::ContextPtr> HttpClient::running() const {
+  std::vector<ContextPtr> requests;
+  std::lock_guard lock(mutex_);
+  for (const auto& [id, request] : running_) requests.push_back(request);
+  return requests;
+}
+
+// --- Through the host ---
+
+void HttpClientImpl::Start(const ContextPtr& request) {
+  config_->send(
+      request->url, {{"User-Agent", config_->user_agent}, {"Referer", config_->referer}},
+      [weak = weak_from_this(), id = request->id](std::shared_ptr<const BufferWrap> body) {
+        const auto client = std::static_pointer_cast<HttpClientImpl>(weak.lock());
+        if (client) client->InvokeCallback(id, body ? std::move(body) : Copy({}));
+      });
+}
+
+// --- Through the framework ---
+
+void HttpClientDartImpl::Start(const ContextPtr& request) {
+  // Untold when the window has gone, even before it was ready.
+  const base::Answer<bool> told([weak = weak_from_this(), id = request->id](bool was_told) {
+    const auto client = std::static_pointer_cast<HttpClientDartImpl>(weak.lock());
+    if (client && !was_told) client->InvokeCallback(id, Copy({}));
+  });
+  base::TaskRunner::RunNowOrPostTask(ui_runner_, [request, told] {
+    const auto window = request->window.lock();
+    if (!window) return;
+    window->RunInIsolate([request, told](Window& window) {
+      window.data()->slots.Call<Slot::kHttpRequest>(request->id, request->url,
+                                                    ResponseFromDartHandler);
+      told(true);
+    });
+  });
+}
+
+void HttpClientDartImpl::Cancel(const ContextPtr& request) {
+  base::TaskRunner::RunNowOrPostTask(ui_runner_, [request] {
+    const auto window = request->window.lock();
+    if (!window) return;
+    window->RunInIsolate([id = request->id](Window& window) {
+      window.data()->slots.Call<Slot::kHttpCancelRequest>(id);
+    });
+  });
+}
+
+void HttpClientDartImpl::ForgetClosedWindows() {
+  for (const ContextPtr& request : running()) {
+    if (request->window.expired()) InvokeCallback(request->id, Copy({}));
+  }
+}
+
+void HttpClientDartImpl::ResponseFromDartHandler(RuntimeHandle* handle, uint32_t id,
+                                                 ByteSpan body) {
+  const auto runtime = handle ? handle->runtime.Lock() : nullptr;
+  if (!runtime) return;
+  const auto client = std::dynamic_pointer_cast<HttpClientDartImpl>(runtime->GetHttpClient());
+  if (client) client->InvokeCallback(id, Copy(body));
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,419 @@
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <thread>
+
+#include "tarnwell/renderer/widget_animation.h"
+#include "tarnwell/runtime/http_client.h"
+#include "tarnwell/runtime/tests/runtime_fixture.h"
+#include "tarnwell/runtime/worklet_events.h"
+#include "tarnwell/style/computed_style.h"
+#include "tarnwell/widgets/widget_manager.h"
+
+namespace tarnwell {
+namespace {
+
+struct TouchedWidget : Widget {
+  explicit TouchedWidget(WidgetManager& chain) : Widget(chain, WidgetType::kYogaNode) {}
+  Dart_Handle Mount() override { return nullptr; }
+};
+
+struct ScriptEventsLog : ScriptEvents {
+  explicit ScriptEventsLog(EventLog& log) : log(log) {}
+  void OnTouch(uint32_t target, const OwnedTouchEvent& event) override {
+    log.Add(event.type, " ", target, " ", event.touches.size());
+  }
+  void OnMouse(uint32_t target, const OwnedMouseEvent& event) override {
+    log.Add(event.type, " ", target);
+  }
+  void OnTimings(int32_t, const std::array<double, 5>&) override {}
+  void OnNavigateBackIntercept(int32_t) override {}
+  void OnFontFace(int32_t, int32_t) override {}
+  void OnTransition(const AnimationEvent&) override {}
+  void OnAnimation(const AnimationEvent&) override {}
+  EventLog& log;
+};
+
+class WindowTest : public RuntimeTest {
+ protected:
+  WindowTest() {
+    Start();
+    log_->Take();
+  }
+
+  void OpenWindow() {
+    OnUI([&] {
+      window_ = CreateTestWindow(1);
+      NotifyWindowReady(handle_, 1);
+    });
+    log_->Take();
+  }
+
+  // What has happened when all threads have done their part.
+  Lines TakeLog() {
+    OnScripts([] {});
+    OnUI([] {});
+    OnScripts([] {});
+    return log_->Take();
+  }
+
+  WindowHandle* window_ = nullptr;
+};
+
+TEST_F(WindowTest, CallsWaitInTheirOrderUntilItIsReady) {
+  const auto chain = base::MakeRefCounted<WidgetManager>(12);
+  base::RefPtr<Widget> widget;
+  const TouchPoint point{};
+  const auto touch = [&] {
+    OnUI([&] {
+      HandleTouchEvent(handle_, {.touches = {&point, 1},
+                                 .changed_touches = {},
+                                 .type = "touchstart",
+                                 .target = widget.get(),
+                                 .time_stamp = 0,
+                                 .bubbles = true,
+                                 .cancelable = true,
+                                 .composed = true});
+    });
+  };
+  ScriptEventsLog scripts(*log_);
+  base::Subscription listener;
+  OnUI([&] {
+    CreateTestWindow(1);
+    const WindowRef window = runtime()->GetWindow(1);
+    chain->Open(std::shared_ptr<const WidgetContext>(
+                    new WidgetContext{window.data->slots, window, runtime()->task_runners()}),
+                ComputedStyle::Initial({}), false);
+    widget = base::MakeRefCounted<TouchedWidget>(*chain);
+  });
+  OnScripts([&] {
+    runtime()->set_script_events(&scripts);
+    listener = runtime()->router().AddRouteDoneListener(
+        [&](RouteType type) { log_->Add("done ", static_cast<int>(type)); });
+    runtime()->NotifyNavigateTo(1, 7, std::make_shared<PageConfig>(), [&] { log_->Add("c"); });
+    runtime()->router().Push(TestPage(7));
+    runtime()->UpdateKeyboardStatus(1, 3, 0, 300, 250);
+    runtime()->UpdateRuntimeInfo(1, std::make_shared<RuntimeInfo>());
+    runtime()->GetWindow(1).RunInIsolate(
+        [](Window& window) { window.data()->slots.Call<Slot::kHitTest>(1, 2); });
+  });
+  EXPECT_EQ(TakeLog(), Lines());
+  OnUI([&] { NotifyWindowReady(handle_, 1); });
+  EXPECT_EQ(TakeLog(),
+            (Lines{"WindowReady 1", "FillPageConfig()", "AttachPage(7, 4)",
+                   "KeyboardStatusChanged(3, 300)", "UpdateRuntimeInfo()", "HitTest(1, 2)"}));
+
+  touch();  // Dropped: the transition goes on.
+  EXPECT_EQ(TakeLog(), Lines());
+  OnUI([&] {
+    HandlePageRouteDone(handle_, last_callback_id);
+    HandlePageRouteDone(handle_, last_callback_id);
+  });
+  EXPECT_EQ(TakeLog(), (Lines{"c", "done 4"}));
+  touch();
+  EXPECT_EQ(TakeLog(), Lines{"touchstart 12 1"});
+  widget = nullptr;
+  OnScripts([&] { runtime()->set_script_events(nullptr); });
+}
+
+TEST_F(WindowTest, EventsMeetTheirPages) {
+  OpenWindow();
+  const auto on_scripts = [&](const std::function<void(Runtime&, Router&)>& task) {
+    OnScripts([&] { task(*runtime(), runtime()->router()); });
+    return TakeLog();
+  };
+  EXPECT_EQ(on_scripts([](Runtime& runtime, Router& router) {
+              runtime.NotifyNavigateTo(1, 5, nullptr, [] { ADD_FAILURE(); });
+              runtime.NotifyRedirectTo(1, 6, nullptr, nullptr);
+              router.Push(TestPage(6));
+              router.Push(TestPage(5));
+              EXPECT_FALSE(router.animating());  // Nobody will ever report page 5 done.
+            }),
+            Lines{"AttachPage(6, 5)"});
+  EXPECT_EQ(on_scripts([](Runtime& runtime, Router&) {
+              runtime.NotifySwitchTab(1, 6, nullptr, nullptr);
+              runtime.NotifySwitchTab(1, 8, nullptr, nullptr);
+            }),
+            Lines{"SwitchToTabPage(6, " + std::to_string(last_callback_id + 1) + ")"});
+  EXPECT_EQ(on_scripts([](Runtime&, Router& router) { router.Push(TestPage(8)); }),
+            Lines{"AttachPage(8, 1)"});
+  EXPECT_EQ(on_scripts([](Runtime& runtime, Router&) {
+              runtime.NotifyReLaunch(1, 9, nullptr, nullptr);
+              runtime.NotifySwitchTab(1, 6, nullptr, nullptr);
+            }),
+            Lines{"RelaunchPages(2)"});
+}
+
+// No report will ever come for it.
+TEST_F(WindowTest, APageWithoutRootDoesntStopTouches) {
+  OpenWindow();
+  OnScripts([&] {
+    runtime()->NotifyNavigateTo(1, 7, nullptr, nullptr);
+    PushedPage page = TestPage(7);
+    page.page = [] { return nullptr; };
+    page.on_attached = [&] { log_->Add("attached"); };
+    runtime()->router().Push(page);
+  });
+  EXPECT_EQ(TakeLog(), Lines{"attached"});
+  EXPECT_FALSE(runtime()->router().animating());
+}
+
+TEST_F(WindowTest, TellsItsMetrics) {
+  base::Subscription subscription;
+  const auto told = [&](Size size, EdgeInsets insets) {
+    log_->Add(size.width, "x", size.height, " ", insets.top);
+  };
+  OnScripts([&] {
+    const WindowRef window = runtime()->GetOrCreateWindow(1);
+    subscription = window.data->SubscribeViewportEvent(told);
+    window.data->WhenShown([&] { log_->Add("shown"); });
+  });
+  const Size size{375, 667};
+  const EdgeInsets first{.top = 20};
+  OnUI([&] { window_ = CreateTestWindow(1, size, first); });
+  EXPECT_EQ(TakeLog(), Lines{"375x667 20"});
+  OnUI([&] { OnViewportChanged(window_, size, first); });
+  EXPECT_EQ(TakeLog(), Lines());
+  OnScripts([&] { runtime()->SetSafeareaInsetsForWindow(1, 0, 44, 0, 0); });
+  EXPECT_EQ(TakeLog(), Lines{"375x667 44"});
+  OnUI([&] { OnViewportChanged(window_, size, first); });
+  EXPECT_EQ(TakeLog(), Lines{"375x667 44"});
+  OnUI([&] { NotifyWindowReady(handle_, 1); });
+  EXPECT_EQ(TakeLog(), (Lines{"WindowReady 1", "shown"}));
+}
+
+TEST_F(WindowTest, IsDestroyedAsSoonAsItCanBe) {
+  OnScripts([&] { runtime()->DestroyWindow(1); });
+  OnUI([&] {
+    CreateTestWindow(1);
+    NotifyWindowReady(handle_, 1);
+  });
+  EXPECT_EQ(TakeLog(), (Lines{"WindowReady 1", "ShutdownWindow()", "WindowDestroy 1"}));
+  // One that never came up doesn't take the next one with its id along.
+  OnScripts([&] {
+    runtime()->DestroyWindow(1);
+    runtime()->ForgetWindow(1);
+  });
+  OnUI([&] {
+    CreateTestWindow(1);
+    NotifyWindowReady(handle_, 1);
+  });
+  EXPECT_EQ(TakeLog(), Lines{"WindowReady 1"});
+}
+
+// The first page waits for its images, but not when another page comes.
+TEST_F(WindowTest, PagesThatWaitForImagesKeepTheirOrder) {
+  OpenWindow();
+  base::Closure images_are_there;
+  OnUI([&] {
+    runtime()->GetWindow(1).window.lock()->SetPreloadBarrier([&](base::Closure done) {
+      images_are_there = std::move(done);
+      return true;
+    });
+  });
+  OnScripts([&] {
+    const auto config = std::make_shared<PageConfig>();
+    config->take_splash = true;
+    runtime()->NotifyAppLaunch(1, 1, config, nullptr);
+    runtime()->router().Push(TestPage(1));
+  });
+  EXPECT_EQ(TakeLog(), Lines{"FillPageConfig()"});
+  OnScripts([&] {
+    runtime()->NotifyNavigateTo(1, 2, nullptr, nullptr);
+    runtime()->router().Push(TestPage(2));
+  });
+  EXPECT_EQ(TakeLog(), (Lines{"AttachPage(1, 0)", "AttachPage(2, 4)"}));
+  OnUI([&] { images_are_there(); });
+  EXPECT_EQ(TakeLog(), Lines());
+}
+
+TEST_F(WindowTest, AsksWorkletsForGestures) {
+  struct Worklets : WorkletEvents {
+    bool HasHandler(const std::string& key) override { return key == "shouldAcceptGesture-7"; }
+    void HandleGestureEvent(const std::string&, int32_t, const GestureEvent&) override {}
+    bool ShouldAcceptGesture(const std::string&) override { return false; }
+    bool ShouldGestureResponse(const std::string&, const NativeOriginalPointerEvent&) override {
+      return false;
+    }
+    double AdjustDecelerationVelocity(const std::string&, double) override { return 0; }
+    void NotifyUserGestureInProgressChange(const std::string&, bool) override {}
+    NativeRect HandleHeroOnFrame(const std::string&, const NativeRect& from, const NativeRect&,
+                                 const NativeRect&, double, uint8_t) override {
+      return from;
+    }
+    void HandlePageRoute(const std::string&, uint8_t, double) override {}
+    void DispatchScrollViewOnScrollStartEvent(const ScrollReport&, const std::string&) override {}
+    void DispatchScrollViewOnScrollEvent(const ScrollReport&, const std::string&) override {}
+    void DispatchScrollViewOnScrollEndEvent(const ScrollReport&, const std::string&) override {}
+    double DispatchScrollViewComputeContentSizeCallback(int32_t, int32_t,
+                                                        const std::string&) override {
+      return 0;
+    }
+    void DispatchSwiperViewOnScrollEvent(bool, double, uint8_t, const std::string&) override {}
+    void DispatchDraggableSheetOnScrollEvent(double, double, const std::string&) override {}
+    void DispatchOnKeyboardStatusChanged(double, double, const std::string&) override {}
+    void SetFrameTimestamp(std::optional<double>) override {}
+  } worklets;
+  OnUI([&] {
+    EXPECT_FALSE(ShouldAcceptGesture(handle_, 8));
+    EXPECT_EQ(AdjustDecelerationVelocity(handle_, 8, 1.5), 0);
+    EXPECT_EQ(HandleHeroOnFrame(handle_, "", {}, {}, {3, 0, 0, 0, 0, 0}, 0, 0).left, 3);
+    runtime()->worklet_environment()->events = &worklets;
+    EXPECT_TRUE(ShouldAcceptGesture(handle_, 8));
+    EXPECT_FALSE(ShouldAcceptGesture(handle_, 7));
+    EXPECT_EQ(AdjustDecelerationVelocity(handle_, 8, 1.5), 1.5);
+    runtime()->worklet_environment()->events = nullptr;
+  });
+}
+
+// --- Frames ---
+
+TEST_F(WindowTest, FrameCallbacksComeAndGo) {
+  OpenWindow();
+  OnUI([&] {
+    Animator& animator = runtime()->GetWindow(1).window.lock()->animator();
+    base::Subscription a, b, c;
+    a = animator.AddFrameCallback([&](base::TimePoint) { log_->Add("A"); });
+    b = animator.AddFrameCallback([&, once = true](base::TimePoint) mutable {
+      log_->Add("B");
+      if (!std::exchange(once, false)) return;
+      c = animator.AddFrameCallback([&](base::TimePoint) { log_->Add("C"); });
+      a = base::Subscription();
+    });
+    engine_->Frame(1);
+    engine_->Frame(2);
+    EXPECT_EQ(log_->Take(), (Lines{"B", "A", "C", "B"}));
+
+    int idle_calls = 0;
+    animator.ScheduleIdleCallback([&](base::TimePoint) { return ++idle_calls < 2; });
+    for (int i = 0; i < 3; ++i) engine_->Idle(1);
+    EXPECT_EQ(idle_calls, 2);
+  });
+}
+
+TEST_F(WindowTest, AnAnimationEndsBehindItsTime) {
+  OpenWindow();
+  OnUI([&] {
+    const auto animator = runtime()->GetWindow(1).window.lock()->animator().shared_from_this();
+    const auto run = [&](std::chrono::nanoseconds duration) {
+      std::vector<float> values;
+      WidgetAnimation animation(animator, duration, std::make_unique<LinearCurve>());
+      animation.AddListener([&](float value) { values.push_back(value); });
+      animation.Start();
+      for (int64_t time : {100, 150, 200, 201, 202}) engine_->Frame(time);
+      return values;
+    };
+    EXPECT_EQ(run(std::chrono::microseconds(100)), (std::vector<float>{0, 0.5, 1, 1}));
+    EXPECT_EQ(run(std::chrono::nanoseconds(10)), std::vector<float>{1});
+  });
+}
+
+// --- Requests and pictures ---
+
+TEST(HttpClient, NineAreUnderWay) {
+  std::vector<std::pair<std::string, HttpClientConfig::Done>> sent;
+  const auto config = std::make_shared<HttpClientConfig>();
+  config->send = [&](const std::string& url, const auto&, HttpClientConfig::Done done) {
+    sent.emplace_back(url, std::move(done));
+  };
+  const auto client = std::make_shared<HttpClientImpl>(config);
+  std::vector<uint32_t> ids;
+  int answers = 0;
+  const auto count = [&](const std::shared_ptr<const BufferWrap>&) { ++answers; };
+  for (int i = 0; i < 12; ++i) ids.push_back(*client->Request(std::to_string(i), {}, count));
+  EXPECT_EQ(sent.size(), 9u);
+  client->CancelRequest(ids[3]);
+  ASSERT_EQ(sent.size(), 10u);
+  EXPECT_EQ(sent[9].first, "9");
+  sent[3].second(nullptr);  // Nobody waits for it any more.
+  for (const int i : {8, 0, 5}) {
+    const HttpClientConfig::Done done = sent[i].second;
+    done(nullptr);
+    done(nullptr);  // The first answer counts.
+  }
+  EXPECT_EQ(answers, 3);
+  ASSERT_EQ(sent.size(), 12u);
+  EXPECT_EQ(sent[11].first, "11");
+  client->CancelAllRequests();
+  testing::internal::CaptureStderr();
+  sent[11].second(nullptr);
+  EXPECT_NE(testing::internal::GetCapturedStderr().find(
+                "http client is exiting. response will be ignored."),
+            std::string::npos);
+  EXPECT_FALSE(client->Request("late", {}, count));
+  EXPECT_EQ(answers, 3);
+}
+
+// A host that answers at once isn't called ever deeper.
+TEST(HttpClient, ThousandsMayWait) {
+  bool is_open = false;
+  std::vector<HttpClientConfig::Done> held;
+  const auto config = std::make_shared<HttpClientConfig>();
+  config->send = [&](const std::string&, const auto&, HttpClientConfig::Done done) {
+    is_open ? done(nullptr) : held.push_back(std::move(done));
+  };
+  const auto client = std::make_shared<HttpClientImpl>(config);
+  int answers = 0;
+  for (int i = 0; i < 100'000; ++i) client->Request("", {}, [&](const auto&) { ++answers; });
+  is_open = true;
+  for (const auto& done : std::exchange(held, {})) done(nullptr);
+  EXPECT_EQ(answers, 100'000);
+}
+
+TEST_F(WindowTest, ItsRequestsEndWithIt) {
+  OpenWindow();
+  const auto ask = [&](const char* url) {
+    runtime()->GetHttpClient()->Request(
+        url, runtime()->GetWindow(1).window,
+        [this](const std::shared_ptr<const BufferWrap>& body) { log_->Add(body->bytes().size()); });
+  };
+  OnScripts([&] { ask("a"); });
+  EXPECT_EQ(TakeLog().size(), 1u);
+  OnScripts([&] {
+    runtime()->DestroyWindow(1);
+    ask("b");
+  });
+  EXPECT_EQ(TakeLog(), (Lines{"ShutdownWindow()", "WindowDestroy 1", "0", "0"}));
+}
+
+TEST_F(WindowTest, KeepsASplashPicture) {
+  const std::string folder = testing::TempDir() + "splash_test";
+  std::filesystem::remove_all(folder);
+  std::filesystem::create_directory(folder);
+  setenv("TMPDIR", folder.c_str(), 1);
+  OpenWindow();
+  OnUI([&] {
+    runtime()->GetWindow(1).data->slots.Register(
+        SlotOf<Slot::kTakeSplashSnapshot>::key,
+        reinterpret_cast<void*>(+[](SplashRequest* request, OnSplashSnapshot done) {
+          const std::array<uint8_t, 3 * 2 * 4> pixels{1, 2, 3};
+          done(request, 3, 2, pixels);
+        }));
+  });
+  OnScripts([&] {
+    runtime()->UpdateColorSchemeConfig(2, true);
+    const auto config = std::make_shared<PageConfig>();
+    *config = {.background = {}, .take_splash = true, .splash_key = "pages/index?x=1"};
+    runtime()->NotifyAppLaunch(1, 1, config, nullptr);
+    runtime()->router().Push(TestPage(1));
+  });
+  const std::string file = folder + "/tarnwell_splash_cache/s_70616765732f696e646578_dark";
+  for (int i = 0; i < 500 && !std::filesystem::exists(file); ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  const std::string expected =
+      std::string("\3\0\0\0\2\0\0\0\1\2\3", 11) + std::string(3 * 2 * 4 - 3, '\0');
+  std::ifstream in(file, std::ios::binary);
+  EXPECT_EQ(std::string(std::istreambuf_iterator(in), {}), expected);
+  OnUI([&] {
+    EXPECT_EQ(BytesOf(GetSplashCacheImage("s", "pages/index?x=1", 2)), expected);
+    EXPECT_TRUE(Dart_IsNull(GetSplashCacheImage("s", "pages/index", 1)));
+    EXPECT_TRUE(Dart_IsNull(GetSplashCacheImage("../tarnwell_splash_cache/s", "pages/index", 2)));
+  });
+  unsetenv("TMPDIR");
+}
+
+}  // namespace
+}  // namespace tarnwell
