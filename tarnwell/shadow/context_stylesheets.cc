@@ -36,7 +36,7 @@ std::shared_ptr<StyleEngine::AsyncStyleSheets> StartCompilation(ContextBinding& 
                                                                 const PlainJSValue& sheet) {
   return EngineOf(self).AddAsyncStylesheets(
       UnsignedOf(sheet["scopeId"]),
-      runtime.css_parser().ParseStyleSheetFromBinaryAsync(
+      runtime.css_parser()->ParseStyleSheetFromBinaryAsync(
           base::String::FromUtf8(TextOf(sheet["path"])), UnsignedOf(sheet["groupId"]),
           base::AtomString::FromUtf8(TextOf(sheet["prefix"]))));
 }
@@ -98,18 +98,18 @@ PlainJSValue PreCompileStyleSheets(ContextBinding& self, const PlainJSValue& she
 
 uint32_t CreateStyleSheetIndexGroup(ContextBinding& self) {
   const auto runtime = self.runtime().Lock();
-  return runtime ? runtime->css_parser().CreateStyleSheetIndexGroup() : 0;
+  return runtime ? runtime->css_parser()->CreateStyleSheetIndexGroup() : 0;
 }
 
 void AppendStyleSheetIndex(ContextBinding& self, const std::string& path, uint32_t group) {
   if (const auto runtime = self.runtime().Lock()) {
-    runtime->css_parser().AddStylesheetIndexAsync(base::String::FromUtf8(path), group);
+    runtime->css_parser()->AddStylesheetIndexAsync(base::String::FromUtf8(path), group);
   }
 }
 
 void ClearStyleSheets(ContextBinding& self) {
   EngineOf(self).ClearStylesheets();
-  if (const auto runtime = self.runtime().Lock()) runtime->css_parser().ClearStyleSheetCache();
+  if (const auto runtime = self.runtime().Lock()) runtime->css_parser()->ClearStyleSheetCache();
 }
 
 void FinishStyleSheetsCompilation(ContextBinding& self) { EngineOf(self).ApplyStylesheets(); }
