@@ -141,7 +141,8 @@ void Window::BeginFrame(TimePoint time) {
 }
 
 void Window::DrawFrame() {
-  is_in_frame_ = needs_frame_ = false;
+  is_in_frame_ = false;
+  needs_frame_ = !animated_.empty();  // who goes on moving has been asked already
   if (!is_closed_ && metrics_.size != Size{}) {
     AttachWhoCame();
     DetachWhoLeft();

@@ -254,7 +254,11 @@ TransformationMatrix RenderObject::ToWindow() const {
   std::vector<const RenderObject*> path;
   for (const RenderObject* object = this; object; object = object->parent_) path.push_back(object);
   TransformationMatrix matrix;
-  for (; !path.empty(); path.pop_back()) path.back()->ToParent(matrix);
+  for (; !path.empty(); path.pop_back()) {
+    const RenderObject& object = *path.back();
+    if (object.parent_) object.parent_->PlaceChild(matrix, object);
+    object.ToParent(matrix);
+  }
   return matrix;
 }
 
@@ -264,10 +268,15 @@ Point RenderObject::FromWindow(Point point) const {
 }
 
 bool RenderObject::HitTestChild(HitPath& path, const RenderObject& child, Point point) const {
-  const Window::Deeper deeper(window_);
-  if (!deeper || child.IsGone()) return false;
   TransformationMatrix matrix;
   child.ToParent(matrix);
+  return HitTestAt(path, child, matrix, point);
+}
+
+bool RenderObject::HitTestAt(HitPath& path, const RenderObject& child,
+                             const TransformationMatrix& matrix, Point point) const {
+  const Window::Deeper deeper(window_);
+  if (!deeper || child.IsGone()) return false;
   return MapBack(matrix, point) && child.HitTest(path, point);
 }
 

@@ -113,6 +113,8 @@ class RenderObject : public vm::NativeObject {
 
   // Multiplies the matrix by the way from its own coordinates to those of its parent.
   virtual void ToParent(TransformationMatrix& matrix) const;
+  // And by what this one does to the place of a child.
+  virtual void PlaceChild(TransformationMatrix& /*matrix*/, const RenderObject& /*child*/) const {}
   TransformationMatrix ToWindow() const;
   Point FromWindow(Point point) const;
   // Whom touches of it are told to; null: who is around it.
@@ -153,6 +155,9 @@ class RenderObject : public vm::NativeObject {
 
   // The point is in the coordinates of this object.
   bool HitTestChild(HitPath& path, const RenderObject& child, Point point) const;
+  // The matrix leads here from the coordinates of the child.
+  bool HitTestAt(HitPath& path, const RenderObject& child, const TransformationMatrix& matrix,
+                 Point point) const;
   // True if the size is another one.
   bool SetSize(Size size);
   // Gives the children their size. Also called for layout nodes and hosts when something in a

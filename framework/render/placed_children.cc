@@ -1,0 +1,50 @@
+#include "framework/render/placed_children.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "framework/paint/painter.h"
+#include "framework/render/box_shape.h"
+
+namespace framework {
+
+void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
+  // The children's handlers may take one of them out.
+  for (const Place& place : Places()) {
+    RenderObject& child = *place.child;
+    if (child.parent() != this || child.IsGone() || !(place.opacity > 0)) continue;
+    int pushed = 1;
+    if (place.clip) {
+      ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(), *place.clip, true);
+      ++pushed;
+    }
+    if (place.opacity < 1) {
+      const auto alpha = std::lround(place.opacity * 255);
+      ui::SceneBuilder_pushOpacity(scene, ui::Make<ui::EngineLayer>(), alpha, {0, 0});
+      ++pushed;
+    }
+    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), place.matrix);
+    Painter::AddLayer(scene, child, child.place());
+    for (; pushed > 0; --pushed) ui::SceneBuilder_pop(scene);
+  }
+  Painter(scene).PaintAll(*this);
+}
+
+bool PlacedChildren::HitTest(HitPath& path, Point point) const {
+  const std::vector<Place> places = Places();
+  return std::any_of(places.rbegin(), places.rend(), [&](const Place& place) {
+    if (place.clip && !Holds(*place.clip, point)) return false;
+    TransformationMatrix matrix = place.matrix;
+    place.child->ToParent(matrix);
+    return HitTestAt(path, *place.child, matrix, point);
+  });
+}
+
+void PlacedChildren::PlaceChild(TransformationMatrix& matrix, const RenderObject& child) const {
+  const std::vector<Place> places = Places();
+  const auto place = std::find_if(places.rbegin(), places.rend(),
+                                  [&](const Place& place) { return place.child == &child; });
+  if (place != places.rend()) matrix.Multiply(place->matrix);
+}
+
+}  // namespace framework

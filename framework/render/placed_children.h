@@ -1,0 +1,44 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "framework/render/render_object.h"
+
+namespace framework {
+
+// Where a child is seen, in the coordinates of its parent.
+struct Place {
+  RenderObject* child;  // may stand in the list more than once
+  TransformationMatrix matrix{};
+  float opacity = 1;
+  std::optional<ui::RRect> clip{};
+};
+
+// Shows its children where FindPlaces says. Composing, touches and geometry follow the same list;
+// geometry takes the frontmost of several places. A movement changes places only, so nothing is
+// laid out or painted for it.
+class PlacedChildren : public RenderObject {
+ public:
+  bool KeepsLayer() const override { return true; }
+  void AddLayers(ui::Ref<ui::SceneBuilder> scene) override;
+  // Its own pictures, above the children.
+  void Paint(Painter& /*painter*/) override {}
+  bool HitTest(HitPath& path, Point point) const override;
+  void PlaceChild(TransformationMatrix& matrix, const RenderObject& child) const override;
+
+ protected:
+  PlacedChildren() : RenderObject(LayoutRole::kHost) {}
+
+  virtual void FindPlaces(std::vector<Place>& places) const = 0;  // from back to front
+  void MarkMoved() { MarkContentChanged(); }
+
+ private:
+  std::vector<Place> Places() const {
+    std::vector<Place> places;
+    FindPlaces(places);
+    return places;
+  }
+};
+
+}  // namespace framework

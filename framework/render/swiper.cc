@@ -1,0 +1,460 @@
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "framework/input/pointers.h"
+#include "framework/paint/painter.h"
+#include "framework/render/box_shape.h"
+#include "framework/render/placed_children.h"
+#include "framework/scroll/physics.h"
+#include "framework/window.h"
+
+// Pages side by side, one or several of which are seen. What moves is the offset: how far the row
+// of pages has been pushed on, in points. Page k rests in front at RestOf(k).
+namespace framework {
+
+namespace {
+
+constexpr double kDragSlop = 18;  // points, until a finger turns pages
+constexpr double kDefaultAlignment = -100;
+constexpr TimeDelta kLeastInterval = std::chrono::milliseconds(16);
+
+enum ScrollState : uint8_t { kBegins, kMoves, kRests };
+enum PageSource : uint8_t { kScript, kAutoplay, kFinger };
+
+TimeDelta Milliseconds(double count) {
+  return std::chrono::duration_cast<TimeDelta>(
+      std::chrono::duration<double, std::milli>(std::clamp(count, 0.0, 1e12)));
+}
+
+float FiniteOr(float value, float usual) { return std::isfinite(value) ? value : usual; }
+
+}  // namespace
+
+class RenderSwiper final : public PlacedChildren, public DragTaker {
+ public:
+  RenderSwiper(Peer peer, const SwiperProps& props, const SwiperHandlers& handlers,
+               const Children& children)
+      : peer_(peer), props_(props), handlers_(handlers), wanted_page_(props.current) {
+    SetChildren(children);
+    page_ = told_page_ = std::max(0, std::min(wanted_page_, LastPage()));
+  }
+
+  // --- Layout ---
+
+  void Layout(Size size) override {
+    SetSize(size);
+    LayOutAgain();
+  }
+  void LayOutAgain() override {
+    const float room = static_cast<float>(Room());
+    const Size item = props_.vertical ? Size{size().width, room} : Size{room, size().height};
+    for (RenderObject* child : children()) {
+      if (child->parent() != this) continue;
+      child->Layout(item);
+      child->PutAt({0, 0});
+    }
+    // Pages may have come or gone, and with them the one that a script has asked for.
+    if (!IsMoving() && !is_touched_) ShowWantedPage();
+  }
+
+  // --- Painting and touches ---
+
+  int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override {
+    const Size box = PixelSize();
+    ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(), {0, 0, box.width, box.height},
+                                  true);
+    return 1;
+  }
+  bool ClipsTo(Rect& clip) const override {
+    clip = {0, 0, size().width, size().height};
+    return true;
+  }
+  bool HitTest(HitPath& path, Point point) const override {
+    if (!Contains(point)) return false;
+    // An empty place takes drags, too.
+    PlacedChildren::HitTest(path, point);
+    path.Add(*this, point);
+    return true;
+  }
+  void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
+
+  void Paint(Painter& painter) override {
+    if (!props_.indicator_dots || Count() == 0) return;
+    painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size box) { DrawDots(canvas, box); });
+  }
+
+  // --- Fingers ---
+
+  bool Wants(const Drag& drag) const override {
+    const double way = Along({drag.place.x - drag.start.x, drag.place.y - drag.start.y});
+    if (drag.horizontal == props_.vertical || std::abs(way) <= kDragSlop || Count() == 0) {
+      return false;
+    }
+    return IsCircular() || (way > 0 ? offset_ < RestOf(LastPage()) : offset_ > RestOf(0));
+  }
+  void Move(const Drag& drag) override {
+    const double place = Along(drag.place);
+    if (!std::exchange(has_drag_, true)) {
+      drag_place_ = place;
+      drag_offset_ = offset_;
+    }
+    MoveTo(Limited(drag_offset_ + place - drag_place_));
+  }
+  void End(const Drag& drag) override {
+    has_drag_ = false;
+    const double speed = Along(drag.velocity);
+    const double aim = Glide{.from = offset_, .speed = speed}.End();
+    SpringTo(NearestPage(aim), speed, kFinger);
+  }
+  void Touched() override {
+    is_touched_ = true;
+    is_animated_to_ = false;  // it stops where it is
+  }
+  void Released() override {
+    is_touched_ = false;
+    if (delayed_page_) {
+      TurnTo(*std::exchange(delayed_page_, {}));
+    } else if (!IsMoving() && offset_ != RestOf(page_)) {
+      SpringTo(NearestPage(offset_), 0, kFinger);
+    }
+  }
+
+  // --- Scripts ---
+
+  void AnimateToPage(int32_t page) { AskFor(page, true); }
+  void JumpToPage(int32_t page) { AskFor(page, false); }
+
+  template <auto member, typename Value>
+  void Set(Value value) {
+    props_.*member = value;
+    MarkNeedsLayout();
+    MarkNeedsPaint();
+  }
+  void SetIndicator(bool dots, const SwiperIndicatorSettings& settings) {
+    props_.indicator_dots = dots;
+    props_.indicator = settings;
+    MarkNeedsPaint();
+  }
+  void SetAutoplay(bool autoplay, int64_t interval_ms, int64_t duration_ms) {
+    props_.autoplay = autoplay;
+    props_.interval = static_cast<float>(interval_ms);
+    props_.duration = static_cast<float>(duration_ms);
+    WaitForAutoplay();
+  }
+  void SetScrollCallback(OnSwiperScroll callback) { handlers_.scroll = callback; }
+  void SetPageChangedCallback(OnPageChanged callback) { handlers_.page_changed = callback; }
+
+  void Attached() override { WaitForAutoplay(); }
+
+  bool Animate(TimePoint now) override {
+    if (is_animated_to_) return Step(now);
+    if (turns_at_ && now + kLeastInterval >= *turns_at_) Autoplay();
+    return is_animated_to_;
+  }
+
+ private:
+  // --- The row of pages ---
+
+  int Count() const {
+    int count = 0;
+    for (const RenderObject* child = first_child(); child; child = child->next_sibling()) ++count;
+    return count;
+  }
+  double Length() const { return props_.vertical ? size().height : size().width; }
+  double ShownPages() const {
+    const float count = FiniteOr(props_.display_multiple_items, 1);
+    return count > 0 ? count : 1;
+  }
+  // Of one page.
+  double Room() const {
+    const double margins = FiniteOr(props_.previous_margin, 0) + FiniteOr(props_.next_margin, 0);
+    return std::max(1.0, (Length() - margins) / ShownPages());
+  }
+  bool IsCircular() const { return props_.circular && Count() > ShownPages(); }
+  int LastPage() const {
+    if (IsCircular()) return Count() - 1;
+    return std::max(0, static_cast<int>(std::ceil(Count() - ShownPages())));
+  }
+  double RestOf(int page) const {
+    double rest = page * Room() - FiniteOr(props_.previous_margin, 0);
+    if (props_.snap_to_edge && !IsCircular()) {
+      rest = std::max(0.0, std::min(rest, Count() * Room() - Length()));
+    }
+    return rest;
+  }
+  double Limited(double offset) const {
+    return IsCircular() ? offset : std::clamp(offset, RestOf(0), RestOf(LastPage()));
+  }
+  // No further than the next one on either side of where it is.
+  int NearestPage(double aim) const {
+    int before = static_cast<int>(std::floor((offset_ - RestOf(0)) / Room()));
+    if (!IsCircular()) {
+      before = 0;
+      while (before < LastPage() && RestOf(before + 1) <= offset_) ++before;
+    }
+    const int behind = IsCircular() ? before + 1 : std::min(before + 1, LastPage());
+    return std::abs(aim - RestOf(before)) <= std::abs(aim - RestOf(behind)) ? before : behind;
+  }
+  int ItemOf(int page) const {
+    const int count = std::max(1, Count());
+    return (page % count + count) % count;
+  }
+
+  // 1 and 2, to the right and downwards, turn the order round.
+  bool IsReversed() const { return props_.axis_direction == 1 || props_.axis_direction == 2; }
+  // How far the row is pushed on by a way on the screen.
+  double Along(Point way) const {
+    const double along = props_.vertical ? way.y : way.x;
+    return IsReversed() ? along : -along;
+  }
+
+  void FindPlaces(std::vector<Place>& places) const override {
+    const Children items = children();
+    const int count = static_cast<int>(items.size());
+    if (count == 0) return;
+    const double room = Room();
+    const auto add = [&](int page) {
+      double start = page * room - offset_;
+      if (IsReversed()) start = Length() - start - room;
+      Place& place = places.emplace_back(Place{items[ItemOf(page)]});
+      place.matrix.Translate3d(props_.vertical ? 0 : start, props_.vertical ? start : 0, 0);
+    };
+    if (!IsCircular()) {
+      for (int page = 0; page < count; ++page) add(page);
+      return;
+    }
+    // One round around what is seen, and as many more as are seen twice.
+    const int first = static_cast<int>(std::floor(offset_ / room));
+    const int seen = static_cast<int>(std::ceil((offset_ + Length()) / room)) - first;
+    for (int page = first + std::max(count, seen) - 1; page >= first; --page) add(page);
+  }
+
+  // --- Movement ---
+
+  bool IsMoving() const { return is_animated_to_; }
+
+  void MoveTo(double offset) {
+    if (offset == offset_) return;
+    const int front = NearestDot();
+    offset_ = offset;
+    if (props_.indicator_dots && NearestDot() != front) MarkNeedsPaint();
+    MarkMoved();
+    const auto state = std::exchange(has_told_move_, true) ? kMoves : kBegins;
+    if (state == kBegins) turns_at_.reset();
+    TellScroll(state);
+  }
+  void TellScroll(ScrollState state) const {
+    if (handlers_.scroll) vm::CallHandler(handlers_.scroll, peer_, offset_ - RestOf(page_), state);
+  }
+
+  void Begin(int page, PageSource source) {
+    target_page_ = page;
+    source_ = source;
+    from_ = offset_;
+    is_animated_to_ = true;
+    started_.reset();
+    StartAnimating();
+  }
+  // A first speed of at most that of the spring never takes it past its end.
+  void SpringTo(int page, double speed, PageSource source) {
+    const double way = RestOf(page) - offset_;
+    const double most = kSpring * std::abs(way);
+    spring_ = Spring{offset_, RestOf(page), speed * way > 0 ? std::clamp(speed, -most, most) : 0};
+    easing_ = nullptr;
+    Begin(page, source);
+  }
+  void Turn(int page, PageSource source) {
+    if (props_.easing_function == "default") return SpringTo(page, 0, source);
+    easing_ = EasingOf(props_.easing_function);
+    Begin(page, source);
+  }
+
+  bool Step(TimePoint now) {
+    if (!started_) started_ = now;
+    const double seconds = std::chrono::duration<double>(now - *started_).count();
+    const double end = RestOf(target_page_);
+    double offset = end;
+    if (easing_) {
+      const double duration = FiniteOr(props_.duration, 0) / 1000;
+      if (seconds < duration)
+        offset = from_ + (end - from_) * easing_->GetValue(seconds / duration);
+    } else if (!spring_.Done(seconds)) {
+      offset = spring_.At(seconds);
+    }
+    MoveTo(offset);
+    if (offset != end) return true;
+    is_animated_to_ = false;
+    Rest(target_page_, source_);
+    return false;
+  }
+
+  void Rest(int page, PageSource source) {
+    const double way = offset_ - RestOf(page_);
+    const int item = ItemOf(page);
+    const bool is_news = item != page_ || item != told_page_;
+    page_ = told_page_ = wanted_page_ = item;
+    if (is_news && handlers_.page_changed) {
+      vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
+                      static_cast<uint8_t>(source));
+    }
+    if (std::exchange(has_told_move_, false) && handlers_.scroll) {
+      vm::CallHandler(handlers_.scroll, peer_, way, static_cast<uint8_t>(kRests));
+    }
+    // The same place, without the rounds that have been made.
+    offset_ = RestOf(page_);
+    WaitForAutoplay();
+  }
+
+  // --- Pages that are asked for ---
+
+  void AskFor(int32_t page, bool animated) {
+    wanted_page_ = told_page_ = std::max(0, page);
+    if (is_touched_) {
+      delayed_page_ = wanted_page_;
+    } else if (animated) {
+      TurnTo(wanted_page_);
+    } else {
+      is_animated_to_ = false;
+      const int shown = std::min(wanted_page_, LastPage());
+      if (shown != wanted_page_) return ShowWantedPage();  // its item has yet to come
+      MoveTo(RestOf(shown));
+      Rest(shown, kScript);
+    }
+  }
+  void TurnTo(int page) {
+    int shown = std::min(page, LastPage());
+    if (IsCircular()) {
+      // The shorter way.
+      const int count = Count(),
+                now = static_cast<int>(std::lround((offset_ - RestOf(0)) / Room()));
+      int steps = ItemOf(shown - now);
+      if (steps > count / 2) steps -= count;
+      shown = now + steps;
+    }
+    Turn(shown, kScript);
+  }
+  // Without a word: the script knows what it has asked for.
+  void ShowWantedPage() {
+    page_ = std::max(0, std::min(wanted_page_, LastPage()));
+    if (offset_ == RestOf(page_)) return;
+    offset_ = RestOf(page_);
+    MarkMoved();
+    if (props_.indicator_dots) MarkNeedsPaint();
+  }
+
+  // --- Autoplay ---
+
+  void WaitForAutoplay() {
+    turns_at_.reset();
+    if (!props_.autoplay || LastPage() == 0 || !attached()) return;
+    const TimeDelta interval =
+        std::max(kLeastInterval, Milliseconds(FiniteOr(props_.interval, 5000)));
+    turns_at_ = TimePoint::Now() + interval;
+    AnimateAfter(interval);
+  }
+  void Autoplay() {
+    turns_at_.reset();
+    if (!props_.autoplay || LastPage() == 0 || !attached()) return;
+    bool is_covered = false;
+    for (const RenderObject* object = this; object; object = object->parent()) {
+      is_covered |= object->IsGone();
+    }
+    if (is_touched_ || is_covered) return WaitForAutoplay();
+    Turn(IsCircular() || page_ < LastPage() ? page_ + 1 : 0, kAutoplay);
+  }
+
+  // --- The marks of the pages ---
+
+  int NearestDot() const {
+    int nearest = 0;
+    if (IsCircular()) return ItemOf(std::lround((offset_ - RestOf(0)) / Room()));
+    for (int page = 1; page <= LastPage(); ++page) {
+      if (std::abs(offset_ - RestOf(page)) < std::abs(offset_ - RestOf(nearest))) nearest = page;
+    }
+    return nearest;
+  }
+
+  void DrawDots(ui::Ref<ui::Canvas> canvas, Size box) const {
+    const SwiperIndicatorSettings& dots = props_.indicator;
+    const int count = LastPage() + 1, active = NearestDot();
+    const float step_x = props_.vertical ? 0 : dots.width + dots.spacing;
+    const float step_y = props_.vertical ? dots.height + dots.spacing : 0;
+    const float width = (count - 1) * step_x + dots.width;
+    const float height = (count - 1) * step_y + dots.height;
+    // In the middle of the lower edge, or of the right one.
+    const auto alignment = [](double given, double usual) {
+      return given == kDefaultAlignment ? usual : given;
+    };
+    const double across = alignment(dots.alignment_x, props_.vertical ? 1 : 0);
+    const double down = alignment(dots.alignment_y, props_.vertical ? 0 : 1);
+    const auto start = [&](double aligned, float whole, float part) {
+      const double free = whole - 2 * dots.margin - part;
+      return static_cast<float>(dots.margin + free * (aligned + 1) / 2);
+    };
+    const float left = start(across, box.width, width) + dots.offset_x;
+    const float top = start(down, box.height, height) + dots.offset_y;
+    for (int i = 0; i < count; ++i) {
+      const int place = IsReversed() ? count - 1 - i : i;
+      const float x = left + place * step_x, y = top + place * step_y;
+      const engine::Rect dot{x, y, x + dots.width, y + dots.height};
+      const Color color = i == active ? dots.active_color : dots.color;
+      ui::Canvas_drawRRect(canvas, engine::RRect::FromRadius(dot, dots.radius),
+                           {.color = color.argb()});
+    }
+  }
+
+  const Peer peer_;
+  SwiperProps props_;
+  SwiperHandlers handlers_;
+
+  double offset_ = 0;
+  int page_ = 0;                     // at rest, the last time
+  int told_page_ = 0;                // the last one that was told or asked for
+  int wanted_page_;                  // may have no item yet
+  std::optional<int> delayed_page_;  // asked for under a finger
+
+  bool is_touched_ = false, has_drag_ = false;
+  double drag_place_ = 0, drag_offset_ = 0;
+
+  bool is_animated_to_ = false, has_told_move_ = false;
+  int target_page_ = 0;
+  PageSource source_ = kScript;
+  double from_ = 0;
+  Spring spring_;
+  std::unique_ptr<tarnwell::gfx::TimingFunction> easing_;  // null: the spring
+  std::optional<TimePoint> started_;
+  std::optional<TimePoint> turns_at_;
+};
+
+void DeclareSwiper(Slots& slots) {
+  slots.On<Slot::kMountSwiperRenderObject,
+           [](Peer peer, const SwiperProps& props, GestureRecognizers,
+              const SwiperHandlers& handlers, const Children& children) {
+             return std::make_unique<RenderSwiper>(peer, props, handlers, children);
+           }>();
+  using Props = SwiperProps;
+  slots.On<Slot::kSwiperSetAxisDirection, &RenderSwiper::Set<&Props::axis_direction, uint8_t>>();
+  slots.On<Slot::kSwiperSetDisplayMultipleItems,
+           &RenderSwiper::Set<&Props::display_multiple_items, float>>();
+  slots.On<Slot::kSwiperSetPreviousMargin, &RenderSwiper::Set<&Props::previous_margin, float>>();
+  slots.On<Slot::kSwiperSetNextMargin, &RenderSwiper::Set<&Props::next_margin, float>>();
+  slots.On<Slot::kSwiperSetSnapToEdge, &RenderSwiper::Set<&Props::snap_to_edge, bool>>();
+  slots.On<Slot::kSwiperSetVertical, &RenderSwiper::Set<&Props::vertical, bool>>();
+  slots.On<Slot::kSwiperSetCircular, &RenderSwiper::Set<&Props::circular, bool>>();
+  slots.On<Slot::kSwiperSetCacheExtent, &RenderSwiper::Set<&Props::cache_extent, float>>();
+  slots.On<Slot::kSwiperAnimateToPage, &RenderSwiper::AnimateToPage>();
+  slots.On<Slot::kSwiperJumpToPage, &RenderSwiper::JumpToPage>();
+  slots.On<Slot::kSwiperSetIndicator, &RenderSwiper::SetIndicator>();
+  slots.On<Slot::kSwiperSetAutoplay, &RenderSwiper::SetAutoplay>();
+  slots.On<Slot::kSwiperSetScrollCallback, &RenderSwiper::SetScrollCallback>();
+  slots.On<Slot::kSwiperSetPageChangedCallback, &RenderSwiper::SetPageChangedCallback>();
+  slots.On<Slot::kSwiperAppendChild,
+           [](RenderSwiper& swiper, RenderObject& child) { swiper.Insert(child, nullptr); }>();
+  slots.On<Slot::kSwiperInsertChild, [](RenderSwiper& swiper, RenderObject& child,
+                                        RenderObject& before) { swiper.Insert(child, &before); }>();
+  slots.On<Slot::kSwiperRemoveChild, &RenderObject::Remove>();
+  slots.On<Slot::kSwiperUpdateChildren, &RenderObject::SetChildren>();
+}
+
+}  // namespace framework

@@ -1,0 +1,241 @@
+// Swipers: where their pages stand, and what fingers, scripts and time do to them.
+#include <random>
+
+#include "framework/tests/host.h"
+
+namespace host {
+namespace {
+
+using Changes = std::vector<std::pair<uint32_t, uint8_t>>;  // page and source
+struct Scrolled {
+  double offset;
+  uint8_t state;
+};
+Changes changes;
+std::vector<Scrolled> scrolled;
+
+constexpr uint32_t kColors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFF00, 0xFF00FFFF};
+
+// A swiper of 200 x 100 that fills its page.
+class Swiper : public Element {
+ public:
+  Swiper(Window& window, int pages, SwiperProps props) : Element(window), props_(std::move(props)) {
+    changes.clear();
+    scrolled.clear();
+    Width(200).Height(100);
+    for (int i = 0; i < pages; ++i) {
+      items.push_back(std::make_unique<Element>(window));
+      items.back()->Color(kColors[i % 5]);
+      BONodeStyleSetHeightPercentage(items.back()->node, 100);
+      BONodeStyleSetWidthPercentage(items.back()->node, 100);
+    }
+  }
+  void Mount() override {
+    if (object) return;
+    std::vector<Dart_Handle> nodes;
+    for (auto& item : items) {
+      item->Mount();
+      nodes.push_back(item->object);
+    }
+    const SwiperHandlers handlers{.page_changed =
+                                      [](Peer, uint32_t page, uint8_t source) {
+                                        changes.push_back({page, source});
+                                      },
+                                  .scroll =
+                                      [](Peer, double offset, uint8_t state) {
+                                        scrolled.push_back({offset, state});
+                                      }};
+    swiper = Held(window.Call<Slot::kMountSwiperRenderObject>(this, props_, GestureRecognizers(),
+                                                              handlers, window.List(nodes)));
+    object = Held(window.Call<Slot::kMountYogaNode>(this, state, swiper, swiper));
+  }
+
+  std::vector<std::unique_ptr<Element>> items;
+  Held swiper;
+
+ private:
+  const SwiperProps props_;
+};
+
+struct Fixture {
+  explicit Fixture(int pages, SwiperProps props = {}) : swiper(window, pages, std::move(props)) {
+    window.Show(swiper);
+    window.Settle();
+  }
+  void Drag(double x, double to_x, int steps = 10, bool rests = true) {
+    window.Point(ui::PointerPhase::kDown, x, 50);
+    for (int i = 1; i <= steps; ++i) {
+      window.Frame();
+      window.now = window.now + std::chrono::milliseconds(5);
+      window.Point(ui::PointerPhase::kMove, x + (to_x - x) * i / steps, 50);
+    }
+    if (rests) window.now = window.now + std::chrono::milliseconds(100);
+    window.Point(ui::PointerPhase::kUp, to_x, 50);
+    window.Settle();
+  }
+  // The left edge of each page in the window.
+  std::vector<int> Places() {
+    std::vector<int> places;
+    for (auto& item : swiper.items) {
+      places.push_back(static_cast<int>(
+          std::lround(window.Call<Slot::kGetBoundingClientRect>(item->object).left)));
+    }
+    return places;
+  }
+
+  Window window{1, 1, 200, 100};
+  Swiper swiper;
+};
+
+TEST(SwiperTest, PagesStandWhereMarginsAndEdgesPutThem) {
+  const auto margins = [](SwiperProps& props) {
+    props.previous_margin = 20;
+    props.next_margin = 30;
+  };
+  const struct {
+    const char* what;
+    std::function<void(SwiperProps&)> set;
+    std::map<int, int> places;  // of some pages
+  } kCases[] = {
+      {"page 0", margins, {{0, 20}, {1, 170}}},
+      {"page 4",
+       [&](SwiperProps& props) {
+         margins(props);
+         props.current = 4;
+       },
+       {{3, -130}, {4, 20}}},
+      {"at the start",
+       [&](SwiperProps& props) {
+         margins(props);
+         props.snap_to_edge = true;
+       },
+       {{0, 0}, {1, 150}}},
+      {"at the end",
+       [&](SwiperProps& props) {
+         margins(props);
+         props.snap_to_edge = true;
+         props.current = 4;
+       },
+       {{3, -100}, {4, 50}}},
+      {"two at once",
+       [](SwiperProps& props) {
+         props.display_multiple_items = 2;
+         props.current = 3;
+       },
+       {{3, 0}, {4, 100}}},
+      {"turned round", [](SwiperProps& props) { props.axis_direction = 1; }, {{0, 0}, {1, -200}}},
+  };
+  for (const auto& row : kCases) {
+    SCOPED_TRACE(row.what);
+    SwiperProps props;
+    row.set(props);
+    Fixture fixture(5, props);
+    const auto places = fixture.Places();
+    for (const auto& [page, place] : row.places) EXPECT_EQ(place, places[page]) << page;
+  }
+}
+
+TEST(SwiperTest, FingersTurnPages) {
+  Fixture fixture(5);
+  const auto turn = [&](double from, double to, int steps, bool rests) {
+    scrolled.clear();
+    fixture.Drag(from, to, steps, rests);
+    EXPECT_EQ(1, std::ranges::count(scrolled, 0, &Scrolled::state));
+    EXPECT_EQ(1, std::ranges::count(scrolled, 2, &Scrolled::state));
+    EXPECT_EQ(2, scrolled.back().state);
+    return scrolled.back().offset;
+  };
+  EXPECT_EQ(0, turn(150, 60, 10, true));
+  EXPECT_EQ(Changes(), changes);
+  EXPECT_EQ(200, turn(150, 10, 10, true));
+  EXPECT_EQ(200, turn(150, 110, 3, false));
+  EXPECT_EQ((Changes{{1, 2}, {2, 2}}), changes);
+  EXPECT_EQ(kColors[2], fixture.window.At(100, 50));
+  // Back, and no further than the first one.
+  for (int i = 0; i < 3; ++i) fixture.Drag(50, 190);
+  EXPECT_EQ(0, fixture.Places()[0]);
+}
+
+TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
+  Fixture fixture(5);
+  auto& [window, swiper] = fixture;
+  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper, 3);
+  EXPECT_EQ((Changes{{3, 0}}), changes);
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper, 1);
+  window.Settle();
+  EXPECT_EQ((Changes{{3, 0}, {1, 0}}), changes);
+  EXPECT_EQ(kColors[1], window.At(100, 50));
+
+  // A finger catches the page on its way and takes it back.
+  changes.clear();
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper, 2);
+  for (int i = 0; i < 3; ++i) window.Frame();
+  fixture.Drag(10, 60);
+  EXPECT_EQ((Changes{{1, 2}}), changes);
+
+  // Later than all items: the last one, until there are more.
+  changes.clear();
+  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper, 5);
+  window.Settle();
+  EXPECT_EQ(kColors[4], window.At(100, 50));
+  Element sixth(window);
+  sixth.Color(0xFF123456).Width(200).Height(100).Mount();
+  window.Call<Slot::kSwiperAppendChild>(swiper.swiper, sixth.object);
+  window.Settle();
+  EXPECT_EQ(0xFF123456, window.At(100, 50));
+  EXPECT_EQ(Changes(), changes);
+}
+
+TEST(SwiperTest, ACircularOneGoesRoundAndShowsAPageTwice) {
+  Fixture fixture(2, {.circular = true, .previous_margin = 20, .next_margin = 20});
+  EXPECT_EQ(kColors[1], fixture.window.At(10, 50));
+  EXPECT_EQ(kColors[0], fixture.window.At(100, 50));
+  EXPECT_EQ(kColors[1], fixture.window.At(190, 50));
+  fixture.Drag(150, 20);
+  fixture.Drag(150, 20);
+  EXPECT_EQ((Changes{{1, 2}, {0, 2}}), changes);
+  EXPECT_EQ(kColors[0], fixture.window.At(100, 50));
+}
+
+// Whatever has happened to it: at rest it looks like a new one with the same page.
+TEST(SwiperTest, AtRestItIsAsIfBuiltAnew) {
+  std::mt19937 random(3);
+  for (int round = 0; round < 8; ++round) {
+    SwiperProps props{
+        .vertical = false, .circular = random() % 2 == 0, .snap_to_edge = random() % 2 == 0};
+    Fixture fixture(4, props);
+    auto& [window, swiper] = fixture;
+    for (int step = 0; step < 25; ++step) {
+      switch (random() % 5) {
+        case 0:
+          window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper, int(random() % 4));
+          break;
+        case 1:
+          window.Call<Slot::kSwiperJumpToPage>(swiper.swiper, int(random() % 4));
+          break;
+        case 2:
+          props.previous_margin = random() % 40;
+          window.Call<Slot::kSwiperSetPreviousMargin>(swiper.swiper, props.previous_margin);
+          break;
+        case 3:
+          props.next_margin = random() % 40;
+          window.Call<Slot::kSwiperSetNextMargin>(swiper.swiper, props.next_margin);
+          break;
+        default:
+          fixture.Drag(10 + random() % 180, 10 + random() % 180, 1 + random() % 10, random() % 2);
+      }
+      for (int frames = random() % 5; frames > 0; --frames) window.Frame();
+    }
+    window.Settle();
+    const auto shown = window.Draw();
+    props.current = changes.empty() ? 0 : changes.back().first;
+    Fixture anew(4, props);
+    const auto expected = anew.window.Draw();
+    int different = 0;
+    for (int x = 0; x < 200; ++x) different += shown->At(x, 50) != expected->At(x, 50);
+    EXPECT_EQ(0, different) << round;
+  }
+}
+
+}  // namespace
+}  // namespace host
