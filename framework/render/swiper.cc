@@ -115,7 +115,7 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
     is_touched_ = false;
     if (delayed_page_) {
       TurnTo(*std::exchange(delayed_page_, {}));
-    } else if (!IsMoving() && offset_ != RestOf(page_)) {
+    } else if (!IsMoving() && (offset_ != RestOf(page_) || IsHeldBack())) {
       SpringTo(NearestPage(offset_), 0, kFinger);
     }
   }
@@ -233,6 +233,8 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
   // --- Movement ---
 
   bool IsMoving() const { return is_animated_to_; }
+  // A finger has stopped what a script had asked for.
+  bool IsHeldBack() const { return wanted_page_ != page_ && wanted_page_ <= LastPage(); }
 
   void MoveTo(double offset) {
     if (offset == offset_) return;
@@ -292,11 +294,15 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
   void Rest(int page, PageSource source) {
     const double way = offset_ - RestOf(page_);
     const int item = ItemOf(page);
-    const bool is_news = item != page_ || item != told_page_;
-    page_ = told_page_ = wanted_page_ = item;
-    if (is_news && handlers_.page_changed) {
-      vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
-                      static_cast<uint8_t>(source));
+    const int before = std::exchange(page_, item);
+    // A script that has asked for a page without an item gets it when that comes.
+    if (source != kScript || wanted_page_ <= LastPage()) {
+      const bool is_news = item != before || item != told_page_;
+      told_page_ = wanted_page_ = item;
+      if (is_news && handlers_.page_changed) {
+        vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
+                        static_cast<uint8_t>(source));
+      }
     }
     if (std::exchange(has_told_move_, false) && handlers_.scroll) {
       vm::CallHandler(handlers_.scroll, peer_, way, static_cast<uint8_t>(kRests));

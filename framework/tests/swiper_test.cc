@@ -1,4 +1,5 @@
 // Swipers: where their pages stand, and what fingers, scripts and time do to them.
+#include <optional>
 #include <random>
 
 #include "framework/tests/host.h"
@@ -12,7 +13,7 @@ struct Scrolled {
   uint8_t state;
 };
 Changes changes;
-std::vector<Scrolled> scrolled;
+std::vector<Scrolled> reports;
 
 constexpr uint32_t kColors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFF00, 0xFF00FFFF};
 
@@ -21,17 +22,22 @@ class Swiper : public Element {
  public:
   Swiper(Window& window, int pages, SwiperProps props) : Element(window), props_(std::move(props)) {
     changes.clear();
-    scrolled.clear();
+    reports.clear();
     Width(200).Height(100);
     for (int i = 0; i < pages; ++i) {
       items.push_back(std::make_unique<Element>(window));
       items.back()->Color(kColors[i % 5]);
-      BONodeStyleSetHeightPercentage(items.back()->node, 100);
-      BONodeStyleSetWidthPercentage(items.back()->node, 100);
+      BONodeStyleSetHeightPercentage(items.back()->node, 1);
+      BONodeStyleSetWidthPercentage(items.back()->node, 1);
     }
   }
-  void Mount() override {
-    if (object) return;
+  const Held& swiper() const { return parts_[kContent]; }
+
+  std::vector<std::unique_ptr<Element>> items;
+
+ private:
+  Dart_Handle Make(Part part, Dart_Handle child) override {
+    if (part != kContent) return Element::Make(part, child);
     std::vector<Dart_Handle> nodes;
     for (auto& item : items) {
       item->Mount();
@@ -43,17 +49,12 @@ class Swiper : public Element {
                                       },
                                   .scroll =
                                       [](Peer, double offset, uint8_t state) {
-                                        scrolled.push_back({offset, state});
+                                        reports.push_back({offset, state});
                                       }};
-    swiper = Held(window.Call<Slot::kMountSwiperRenderObject>(this, props_, GestureRecognizers(),
-                                                              handlers, window.List(nodes)));
-    object = Held(window.Call<Slot::kMountYogaNode>(this, state, swiper, swiper));
+    return window.Call<Slot::kMountSwiperRenderObject>(this, props_, GestureRecognizers(), handlers,
+                                                       window.List(nodes));
   }
 
-  std::vector<std::unique_ptr<Element>> items;
-  Held swiper;
-
- private:
   const SwiperProps props_;
 };
 
@@ -138,12 +139,12 @@ TEST(SwiperTest, PagesStandWhereMarginsAndEdgesPutThem) {
 TEST(SwiperTest, FingersTurnPages) {
   Fixture fixture(5);
   const auto turn = [&](double from, double to, int steps, bool rests) {
-    scrolled.clear();
+    reports.clear();
     fixture.Drag(from, to, steps, rests);
-    EXPECT_EQ(1, std::ranges::count(scrolled, 0, &Scrolled::state));
-    EXPECT_EQ(1, std::ranges::count(scrolled, 2, &Scrolled::state));
-    EXPECT_EQ(2, scrolled.back().state);
-    return scrolled.back().offset;
+    EXPECT_EQ(1, std::ranges::count(reports, 0, &Scrolled::state));
+    EXPECT_EQ(1, std::ranges::count(reports, 2, &Scrolled::state));
+    EXPECT_EQ(2, reports.back().state);
+    return reports.back().offset;
   };
   EXPECT_EQ(0, turn(150, 60, 10, true));
   EXPECT_EQ(Changes(), changes);
@@ -159,28 +160,28 @@ TEST(SwiperTest, FingersTurnPages) {
 TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
   Fixture fixture(5);
   auto& [window, swiper] = fixture;
-  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper, 3);
+  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), 3);
   EXPECT_EQ((Changes{{3, 0}}), changes);
-  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper, 1);
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), 1);
   window.Settle();
   EXPECT_EQ((Changes{{3, 0}, {1, 0}}), changes);
   EXPECT_EQ(kColors[1], window.At(100, 50));
 
   // A finger catches the page on its way and takes it back.
   changes.clear();
-  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper, 2);
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), 2);
   for (int i = 0; i < 3; ++i) window.Frame();
   fixture.Drag(10, 60);
   EXPECT_EQ((Changes{{1, 2}}), changes);
 
   // Later than all items: the last one, until there are more.
   changes.clear();
-  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper, 5);
+  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), 5);
   window.Settle();
   EXPECT_EQ(kColors[4], window.At(100, 50));
   Element sixth(window);
   sixth.Color(0xFF123456).Width(200).Height(100).Mount();
-  window.Call<Slot::kSwiperAppendChild>(swiper.swiper, sixth.object);
+  window.Call<Slot::kSwiperAppendChild>(swiper.swiper(), sixth.object);
   window.Settle();
   EXPECT_EQ(0xFF123456, window.At(100, 50));
   EXPECT_EQ(Changes(), changes);
@@ -203,31 +204,33 @@ TEST(SwiperTest, AtRestItIsAsIfBuiltAnew) {
   for (int round = 0; round < 8; ++round) {
     SwiperProps props{
         .vertical = false, .circular = random() % 2 == 0, .snap_to_edge = random() % 2 == 0};
-    Fixture fixture(4, props);
-    auto& [window, swiper] = fixture;
+    std::optional<Fixture> fixture;
+    fixture.emplace(4, props);
+    auto& [window, swiper] = *fixture;
     for (int step = 0; step < 25; ++step) {
       switch (random() % 5) {
         case 0:
-          window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper, int(random() % 4));
+          window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), int(random() % 4));
           break;
         case 1:
-          window.Call<Slot::kSwiperJumpToPage>(swiper.swiper, int(random() % 4));
+          window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), int(random() % 4));
           break;
         case 2:
           props.previous_margin = random() % 40;
-          window.Call<Slot::kSwiperSetPreviousMargin>(swiper.swiper, props.previous_margin);
+          window.Call<Slot::kSwiperSetPreviousMargin>(swiper.swiper(), props.previous_margin);
           break;
         case 3:
           props.next_margin = random() % 40;
-          window.Call<Slot::kSwiperSetNextMargin>(swiper.swiper, props.next_margin);
+          window.Call<Slot::kSwiperSetNextMargin>(swiper.swiper(), props.next_margin);
           break;
         default:
-          fixture.Drag(10 + random() % 180, 10 + random() % 180, 1 + random() % 10, random() % 2);
+          fixture->Drag(10 + random() % 180, 10 + random() % 180, 1 + random() % 10, random() % 2);
       }
       for (int frames = random() % 5; frames > 0; --frames) window.Frame();
     }
     window.Settle();
     const auto shown = window.Draw();
+    fixture.reset();  // there is one window at a time
     props.current = changes.empty() ? 0 : changes.back().first;
     Fixture anew(4, props);
     const auto expected = anew.window.Draw();
