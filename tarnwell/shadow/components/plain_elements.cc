@@ -77,18 +77,6 @@ const ElementClass kScrollViewElement = {
     .tags = {"scrollview"},
     .make = &MakeElement<ShadowNode>};
 
-static constexpr ScriptMember kSwiperMembers[] = {
-    {"onChangeEvent"}, {"onScrollEvent"}, {"onScrollEndEvent"}};
-const ElementClass kSwiperElement = {.script = {"SwiperShadowNode", {kNodeMembers, kSwiperMembers}},
-                                     .type = ShadowNodeType::kSwiper,
-                                     .tags = {"swiper", "zt-swiper"},
-                                     .make = &MakeElement<ShadowNode>};
-
-const ElementClass kSwiperItemElement = {.script = {"SwiperItemShadoNode", {kNodeMembers}},
-                                         .type = ShadowNodeType::kSwiperItem,
-                                         .tags = {"swiper-item"},
-                                         .make = &MakeElement<ShadowNode>};
-
 const ElementClass kStickySectionElement = {.script = {"StickySectionShadowNode", {kNodeMembers}},
                                             .type = ShadowNodeType::kStickySection,
                                             .tags = {"stickysection"},

@@ -1,0 +1,196 @@
+#include <optional>
+
+#include "tarnwell/shadow/components/element_event.h"
+#include "tarnwell/shadow/node_factory.h"
+#include "tarnwell/shadow/shadow_node_binding.h"
+#include "tarnwell/widgets/swiper.h"
+
+namespace tarnwell {
+
+namespace {
+
+using binding::PlainJSValue;
+using Props = SwiperProps;
+
+// ---- Attributes -----------------------------------------------------------------------------
+
+bool ReadCurrent(const PlainJSValue& value, Props& props) {
+  if (!ReadNumber<&Props::current>(value, props)) return false;
+  props.current = std::max(0, props.current);
+  return true;
+}
+
+bool ReadAxisDirection(const PlainJSValue& value, Props& props) {
+  const double* number = value.As<double>();
+  if (number) props.axis_direction = static_cast<uint8_t>(base::SaturatedCast<int32_t>(*number));
+  return number;
+}
+
+template <auto member>
+bool ReadIndicatorNumber(const PlainJSValue& value, Props& props) {
+  return ReadNumber<member>(value, props.indicator);
+}
+template <auto member>
+bool ReadIndicatorColor(const PlainJSValue& value, Props& props) {
+  return ReadColor<member>(value, props.indicator);
+}
+template <auto first, auto second>
+bool ReadIndicatorPair(const PlainJSValue& value, Props& props) {
+  const auto* list = value.As<PlainJSValue::Array>();
+  if (!list || list->size() < 2) return false;
+  SwiperIndicatorSettings read = props.indicator;
+  if (!ReadNumber<first>((*list)[0], read) || !ReadNumber<second>((*list)[1], read)) return false;
+  props.indicator = read;
+  return true;
+}
+
+void SendCurrent(const Widget& widget, const Props& props) {
+  if (props.scroll_with_animation) {
+    Send<Slot::kSwiperAnimateToPage, &Props::current>(widget, props);
+  } else {
+    Send<Slot::kSwiperJumpToPage, &Props::current>(widget, props);
+  }
+}
+void SendAutoplay(const Widget& widget, const Props& props) {
+  widget.context().slots.Call<Slot::kSwiperSetAutoplay>(
+      widget.object(), props.autoplay, base::SaturatedCast<int64_t>(props.interval),
+      base::SaturatedCast<int64_t>(props.duration));
+}
+void SendIndicator(const Widget& widget, const Props& props) {
+  Send<Slot::kSwiperSetIndicator, &Props::indicator_dots, &Props::indicator>(widget, props);
+}
+
+}  // namespace
+
+using Dots = SwiperIndicatorSettings;
+constexpr Attribute<Props> Swiper::kAttributes[] = {
+    {"cacheExtent", ReadFloat<&Props::cache_extent>,
+     Send<Slot::kSwiperSetCacheExtent, &Props::cache_extent>},
+    {"displayMultipleItems", ReadFloat<&Props::display_multiple_items>,
+     Send<Slot::kSwiperSetDisplayMultipleItems, &Props::display_multiple_items>},
+    {"snapToEdge", ReadBool<&Props::snap_to_edge>,
+     Send<Slot::kSwiperSetSnapToEdge, &Props::snap_to_edge>},
+    {"previousMargin", ReadFloat<&Props::previous_margin>,
+     Send<Slot::kSwiperSetPreviousMargin, &Props::previous_margin>},
+    {"nextMargin", ReadFloat<&Props::next_margin>,
+     Send<Slot::kSwiperSetNextMargin, &Props::next_margin>},
+    {"scrollWithAnimation", ReadBool<&Props::scroll_with_animation>},
+    {"vertical", ReadBool<&Props::vertical>, Send<Slot::kSwiperSetVertical, &Props::vertical>},
+    {"circular", ReadBool<&Props::circular>, Send<Slot::kSwiperSetCircular, &Props::circular>},
+    {"indicatorDots", ReadBool<&Props::indicator_dots>, SendIndicator},
+    {"indicatorType", ReadIndicatorNumber<&Dots::type>, SendIndicator},
+    {"indicatorMargin", ReadIndicatorNumber<&Dots::margin>, SendIndicator},
+    {"indicatorSpacing", ReadIndicatorNumber<&Dots::spacing>, SendIndicator},
+    {"indicatorRadius", ReadIndicatorNumber<&Dots::radius>, SendIndicator},
+    {"indicatorWidth", ReadIndicatorNumber<&Dots::width>, SendIndicator},
+    {"indicatorHeight", ReadIndicatorNumber<&Dots::height>, SendIndicator},
+    {"indicatorAlignment", ReadIndicatorPair<&Dots::alignment_x, &Dots::alignment_y>,
+     SendIndicator},
+    {"indicatorOffset", ReadIndicatorPair<&Dots::offset_x, &Dots::offset_y>, SendIndicator},
+    {"indicatorColor", ReadIndicatorColor<&Dots::color>, SendIndicator},
+    {"indicatorActiveColor", ReadIndicatorColor<&Dots::active_color>, SendIndicator},
+    {"autoplay", ReadBool<&Props::autoplay>, SendAutoplay},
+    {"interval", ReadNumber<&Props::interval>, SendAutoplay},
+    {"duration", ReadNumber<&Props::duration>, SendAutoplay},
+    {"easingFunction", ReadText<&Props::easing_function>},  // counts from the next mount on
+    {"layoutType", ReadNumber<&Props::layout_type>,
+     Send<Slot::kSwiperSetLayoutType, &Props::layout_type>},
+    {"axisDirection", ReadAxisDirection,
+     Send<Slot::kSwiperSetAxisDirection, &Props::axis_direction>},
+    {"current", ReadCurrent, SendCurrent},
+};
+
+// ---- The element ----------------------------------------------------------------------------
+
+namespace {
+
+class SwiperShadowNode final : public ElementNode<Swiper> {
+ public:
+  using ElementNode::ElementNode;
+
+  void ListenToChanges(binding::ScriptFunctionPtr function) {
+    on_change_ = std::move(function);
+    believed_page_ = on_change_ ? std::optional(props_.current) : std::nullopt;
+  }
+  template <auto member>
+  static void ListenToScroll(SwiperShadowNode& node, binding::ScriptFunctionPtr function) {
+    node.*member = std::move(function);
+    node.MutateConcreteWidgetOnUIThread<Swiper>(
+        [](Swiper& widget) { widget.ListenToScroll(TellScroll); });
+  }
+
+  // --- From the framework ---
+
+  void OnPageChanged(uint32_t page, uint8_t source) {
+    props_.current = static_cast<int32_t>(page);
+    if (!on_change_) return;
+    believed_page_ = props_.current;
+    on_change_->Call({PlainJSValue(page), PlainJSValue(source)});
+  }
+  void OnScroll(double offset, uint8_t state) {
+    constexpr uint8_t kEnded = 2;
+    if (on_scroll) on_scroll->Call({PlainJSValue(offset), PlainJSValue(state)});
+    if (state == kEnded && on_scroll_end) {
+      on_scroll_end->Call({PlainJSValue(offset), PlainJSValue(state)});
+    }
+  }
+
+  binding::ScriptFunctionPtr on_scroll, on_scroll_end;
+
+ private:
+  static void TellPage(Peer peer, uint32_t page, uint8_t source) {
+    static_cast<Swiper*>(peer)->props.current = static_cast<int32_t>(page);
+    binding::Report<&SwiperShadowNode::OnPageChanged>(peer, page, source);
+  }
+  static void TellScroll(Peer peer, double offset, uint8_t state) {
+    binding::Report<&SwiperShadowNode::OnScroll>(peer, offset, state);
+  }
+
+  // Pages bind `current` to what they hear, which arrives late: a finger may have turned further by
+  // then. So a script that sets just the page that it believes to be in front asks for nothing.
+  void HandleSetAttributes(const binding::JSArguments& attributes) override {
+    const auto is_repeated = [this](const auto& attribute) {
+      Props read;
+      return attribute.first == "current" && believed_page_ &&
+             ReadCurrent(attribute.second, read) && read.current == *believed_page_;
+    };
+    binding::JSArguments news = attributes;
+    std::erase_if(news, is_repeated);
+    ElementNode::HandleSetAttributes(news);
+    const bool has_current = std::ranges::any_of(
+        news, [](const auto& attribute) { return attribute.first == "current"; });
+    if (has_current && on_change_) believed_page_ = props_.current;
+  }
+
+  WidgetMaker CreateConcreteWidget() override {
+    SwiperHandlers handlers{.page_changed = TellPage};
+    if (on_scroll || on_scroll_end) handlers.scroll = TellScroll;
+    return [props = props_, handlers](WidgetManager& chain) {
+      chain.Set(WidgetIdentifier::kConcreteWidget,
+                base::MakeRefCounted<Swiper>(chain, props, handlers));
+    };
+  }
+
+  binding::ScriptFunctionPtr on_change_;
+  std::optional<int32_t> believed_page_;  // none: nothing was ever heard
+};
+
+constexpr binding::ScriptMember kSwiperMembers[] = {
+    binding::Method<[](SwiperShadowNode& node, binding::ScriptFunctionPtr function) {
+      node.ListenToChanges(std::move(function));
+    }>("onChangeEvent", 1, "onChangeEvent expects 1 parameters", 1),
+    binding::Method<&SwiperShadowNode::ListenToScroll<&SwiperShadowNode::on_scroll>>(
+        "onScrollEvent", 1, "onScrollEvent expects 1 parameters", 1),
+    binding::Method<&SwiperShadowNode::ListenToScroll<&SwiperShadowNode::on_scroll_end>>(
+        "onScrollEndEvent", 1, "onScrollEndEvent expects 1 parameters", 1),
+};
+
+}  // namespace
+
+const ElementClass kSwiperElement = {
+    .script = {"SwiperShadowNode", {binding::kNodeMembers, kSwiperMembers}},
+    .type = ShadowNodeType::kSwiper,
+    .tags = {"swiper", "zt-swiper"},
+    .make = &MakeElement<SwiperShadowNode>};
+
+}  // namespace tarnwell
