@@ -19,6 +19,8 @@ void SlotEnds() { Window::Current().Settle(); }
 void Window::Visit(vm::Visitor& visitor) const {
   visitor.Visit(pages_);
   pointers_.Visit(visitor);
+  intersections_.Visit(visitor);
+  snapshots_.Visit(visitor);
   for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) {
     for (const RenderObject* object : *objects) visitor.Visit(object);
   }
@@ -75,6 +77,7 @@ void Window::Open() {
 
 void Window::ShutDown() {
   if (std::exchange(is_closed_, true)) return;
+  snapshots_.Close();
   pages_->Close();
   Detach(*pages_);
   for (auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) objects->clear();
@@ -149,6 +152,8 @@ void Window::DrawFrame() {
     LayOut();
     Render();
     ReportBoxes();
+    intersections_.Report(metrics_.size);
+    snapshots_.Take();
     pages_->ReportDone();
   }
   Settle();
@@ -221,17 +226,12 @@ void Window::LayOut() {
 void Window::Render() {
   if (!pages_->content_changed_) return;
   const HandleScope scope;
-  const auto scene = ui::Make<ui::SceneBuilder>();
-  ui::SceneBuilder_Create(scene);
-  TransformationMatrix points;
-  points.Scale3d(metrics_.pixel_ratio, metrics_.pixel_ratio, 1);
-  ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), points);
-  Painter::AddLayer(scene, *pages_, {0, 0});
-  ui::SceneBuilder_pop(scene);
-  const auto finished = ui::Make<ui::Scene>();
-  ui::SceneBuilder_build(scene, 0, finished);
-  ui::PlatformConfigurationNativeApi_Render(application_, finished);
-  ui::Scene_dispose(finished);
+  const ui::Ref<ui::Scene> scene =
+      Painter::MakeScene(*pages_, [this](ui::Ref<ui::SceneBuilder> builder) {
+        Painter::AddLayer(builder, *pages_, {0, 0});
+      });
+  ui::PlatformConfigurationNativeApi_Render(application_, scene);
+  ui::Scene_dispose(scene);
 }
 
 void Window::ReportBoxes() {

@@ -3,7 +3,9 @@
 #include <vector>
 
 #include "framework/input/pointers.h"
+#include "framework/render/intersections.h"
 #include "framework/render/render_object.h"
+#include "framework/services.h"
 
 namespace framework {
 
@@ -32,6 +34,8 @@ class Window : public vm::NativeObject {
   double pixel_ratio() const { return metrics_.pixel_ratio; }
   PageStack& pages() { return *pages_; }
   Pointers& pointers() { return pointers_; }
+  Intersections& intersections() { return intersections_; }
+  Snapshots& snapshots() { return snapshots_; }
   RuntimeHandle* runtime() const { return runtime_; }
   WindowHandle* handle() const { return handle_; }
 
@@ -45,6 +49,7 @@ class Window : public vm::NativeObject {
   // A page that appears for the first time tells how long it took.
   void ReportFirstFrame(int32_t page_id);
   void ShutDown();
+  int64_t application() const { return application_; }
   void set_application(int64_t application) { application_ = application; }
 
   // --- Marks of render objects. They only take note; Settle tells the engine ---
@@ -98,6 +103,8 @@ class Window : public vm::NativeObject {
   Metrics metrics_;
   PageStack* pages_ = nullptr;
   Pointers pointers_;
+  Intersections intersections_;
+  Snapshots snapshots_;
   const int32_t id_;
   std::vector<int32_t> timed_pages_;
   int64_t application_ = 0;

@@ -73,6 +73,21 @@ void Painter::PaintAll(RenderObject& object) {
   object.Paint(*this);
 }
 
+vm::Value Painter::MakeScene(const RenderObject& object,
+                             const std::function<void(ui::Ref<ui::SceneBuilder>)>& add) {
+  const double ratio = object.window().pixel_ratio();
+  TransformationMatrix points;
+  points.Scale3d(ratio, ratio, 1);
+  const auto builder = ui::Make<ui::SceneBuilder>();
+  ui::SceneBuilder_Create(builder);
+  ui::SceneBuilder_pushTransformHandle(builder, ui::Make<ui::EngineLayer>(), points);
+  add(builder);
+  ui::SceneBuilder_pop(builder);
+  const auto scene = ui::Make<ui::Scene>();
+  ui::SceneBuilder_build(builder, object.window().application(), scene);
+  return scene.value();
+}
+
 void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Point place) {
   const HandleScope scope;
   const double ratio = object.window().pixel_ratio();

@@ -27,6 +27,9 @@ class Painter {
 
   // An object whose content is this layer.
   void PaintAll(RenderObject& object);
+  // A finished scene of what `add` puts into it, in points.
+  static vm::Value MakeScene(const RenderObject& object,
+                             const std::function<void(ui::Ref<ui::SceneBuilder>)>& add);
   // A layer with its place, in a scene: what the object does to its content, then the content.
   static void AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Point place);
 

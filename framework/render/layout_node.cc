@@ -66,6 +66,9 @@ RenderLayoutNode::RenderLayoutNode(Peer peer, const LayoutNodeState& state, Rend
       will_change_(state.will_change),
       listener_option_(state.listener_option) {
   is_visible_ = state.visible;
+  if (state.intersection.has_listener) {
+    observation_ = std::make_unique<Observation>(state.intersection);
+  }
   if (RenderObject* child = first_child ? first_child : content) Insert(*child, nullptr);
 }
 
@@ -197,6 +200,14 @@ void RenderLayoutNode::LayoutFinishedPending() {
 
 void RenderLayoutNode::Attached() {
   if (has_to_report_) window().ReportBox(*this);
+  if (observation_) window().intersections().Add(*this);
+}
+
+void RenderLayoutNode::SetIntersectionListener(const IntersectionOptions& options) {
+  observation_ = options.has_listener ? std::make_unique<Observation>(options) : nullptr;
+  if (!observation_ || !attached()) return;
+  window().intersections().Add(*this);
+  window().NeedsFrame();
 }
 
 void RenderLayoutNode::ReportBox() {
@@ -220,6 +231,7 @@ void DeclareLayoutNode(Slots& slots) {
   slots.On<Slot::kSetTransformOrigin, &RenderLayoutNode::SetOrigin>();
   slots.On<Slot::kSetVisibility, &RenderLayoutNode::SetVisible>();
   slots.On<Slot::kDescendantLayoutChanged, &RenderLayoutNode::DescendantLayoutChanged>();
+  slots.On<Slot::kSetIntersectionListener, &RenderLayoutNode::SetIntersectionListener>();
   slots.On<Slot::kLayoutFinishedPending, &RenderLayoutNode::LayoutFinishedPending>();
   slots.On<Slot::kMarkRenderObjectNeedsLayout, &RenderObject::MarkNeedsLayout>();
   slots.On<Slot::kAdoptChild, &RenderObject::AdoptChild>();

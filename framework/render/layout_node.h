@@ -1,5 +1,6 @@
 #pragma once
 
+#include "framework/render/intersections.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -62,6 +63,8 @@ class RenderLayoutNode : public RenderObject {
   // Somebody waits for its box: as soon as it is part of a frame.
   void LayoutFinishedPending();
   void ReportBox();
+  void SetIntersectionListener(const IntersectionOptions& options);
+  Observation* observation() const { return observation_.get(); }
 
  private:
   // Takes over the boxes that the last pass has changed.
@@ -78,6 +81,7 @@ class RenderLayoutNode : public RenderObject {
   uint8_t pointer_events_;
   const bool will_change_;
   bool listener_option_;
+  std::unique_ptr<Observation> observation_;
   bool was_read_ = false;
   bool has_to_report_ = false;
   bool is_gone_ = true;  // not displayed, or never laid out

@@ -28,6 +28,23 @@ bool MapBack(const TransformationMatrix& matrix, Point& point) {
   return true;
 }
 
+Rect BoundsOf(const TransformationMatrix& matrix, const Rect& rect) {
+  const auto& m = matrix.m;
+  double left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
+  for (const double x : {rect.x, rect.x + rect.width}) {
+    for (const double y : {rect.y, rect.y + rect.height}) {
+      const double w = m[0][3] * x + m[1][3] * y + m[3][3];
+      const double across = (m[0][0] * x + m[1][0] * y + m[3][0]) / w;
+      const double down = (m[0][1] * x + m[1][1] * y + m[3][1]) / w;
+      left = std::min(left, across), right = std::max(right, across);
+      top = std::min(top, down), bottom = std::max(bottom, down);
+    }
+  }
+  if (!std::isfinite(right - left) || !std::isfinite(bottom - top)) return {};
+  return {static_cast<float>(left), static_cast<float>(top), static_cast<float>(right - left),
+          static_cast<float>(bottom - top)};
+}
+
 }  // namespace
 
 RenderObject::RenderObject() : RenderObject(LayoutRole::kWrapper) {}
@@ -156,24 +173,12 @@ float RenderObject::LayoutPart(const VisiblePart& part) {
   return length;
 }
 
-Rect RenderObject::InWindow(const Rect& rect) const {
-  const TransformationMatrix matrix = ToWindow();
-  const auto& m = matrix.m;
-  double left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
-  for (const double x : {rect.x, rect.x + rect.width}) {
-    for (const double y : {rect.y, rect.y + rect.height}) {
-      const double w = m[0][3] * x + m[1][3] * y + m[3][3];
-      const double across = (m[0][0] * x + m[1][0] * y + m[3][0]) / w;
-      const double down = (m[0][1] * x + m[1][1] * y + m[3][1]) / w;
-      left = std::min(left, across), right = std::max(right, across);
-      top = std::min(top, down), bottom = std::max(bottom, down);
-    }
-  }
-  if (!std::isfinite(right - left) || !std::isfinite(bottom - top)) return {};
-  return {static_cast<float>(left), static_cast<float>(top), static_cast<float>(right - left),
-          static_cast<float>(bottom - top)};
+Rect RenderObject::InParent(const Rect& rect) const {
+  TransformationMatrix matrix;
+  ToParent(matrix);
+  return BoundsOf(matrix, rect);
 }
-
+Rect RenderObject::InWindow(const Rect& rect) const { return BoundsOf(ToWindow(), rect); }
 Size RenderObject::PixelSize() const {
   const double ratio = window_.pixel_ratio();
   return {static_cast<float>(std::round(size_.width * ratio) / ratio),

@@ -83,6 +83,8 @@ class RenderObject : public vm::NativeObject {
   void SetPlace(Point place);
   // A column's child begins here; margins lie before its box.
   virtual void PutAt(Point start) { SetPlace(start); }
+  // The smallest upright rectangle in the parent that holds this one of its own.
+  Rect InParent(const Rect& rect) const;
   // The smallest upright rectangle in the window, in points, that holds this one of its own.
   Rect InWindow(const Rect& rect) const;
   // Whether it draws something of its own: the layout node around it may be hidden.

@@ -394,7 +394,22 @@ void YogaCalculateLayout(Peer node, double width, double height) {
   node->CalculateLayout(width, height);
 }
 void YogaMarkDescendantsDirty(Peer node) { BONodeMarkDirtyAndPropagateToDescendants(node->node); }
-void YogaTriggerIntersection(Peer, const IntersectionReport&) {}
+void YogaTriggerIntersection(Peer node, const IntersectionReport& report) {
+  node->window.intersections.push_back(report);
+}
+void SceneToImage(Object scene, uint32_t width, uint32_t height, ImageByteFormat,
+                  ByteCompletion* completion) {
+  const std::unique_ptr<ByteCompletion> owned(completion);
+  const engine::LayerTree tree(engine::PeerOf<engine::Scene>(scene)->root, width, height);
+  const engine::Rect all{0, 0, static_cast<float>(width), static_cast<float>(height)};
+  const auto bitmap = engine::DrawToBitmap(*tree.Flatten(all, nullptr), width, height);
+  std::vector<uint8_t> bytes;
+  for (uint32_t y = 0; y < height; ++y) {
+    const auto* row = reinterpret_cast<const uint8_t*>(bitmap->Row(y).data());
+    bytes.insert(bytes.end(), row, row + width * 4);
+  }
+  (*owned)(std::move(bytes));
+}
 void OnLayoutFinished(Peer, double, double, double, double) {}
 ObjectOrNull ListViewMountChild(Peer, int32_t) { return Dart_Null(); }
 ObjectOrNull GridViewMountChild(Peer, int32_t) { return Dart_Null(); }
@@ -433,8 +448,14 @@ void HandleMouseEvent(RuntimeHandle*, const MouseEvent&) {}
 void HandlePageRouteDone(RuntimeHandle* runtime, uint32_t callback_id) {
   reinterpret_cast<host::Window*>(runtime)->routes_done.push_back(callback_id);
 }
-void NotifyNavigateBackByGesture(RuntimeHandle*, WindowHandle*, int32_t) {}
-void NotifyNavigateBackDoneByGesture(RuntimeHandle*, WindowHandle*, int32_t) {}
-void OnNavigateBackIntercept(RuntimeHandle*, int32_t) {}
+void NotifyNavigateBackByGesture(RuntimeHandle*, WindowHandle* window, int32_t page) {
+  reinterpret_cast<host::Window*>(window)->gestures.emplace_back("back", page);
+}
+void NotifyNavigateBackDoneByGesture(RuntimeHandle*, WindowHandle* window, int32_t page) {
+  reinterpret_cast<host::Window*>(window)->gestures.emplace_back("done", page);
+}
+void OnNavigateBackIntercept(RuntimeHandle* window, int32_t page) {
+  reinterpret_cast<host::Window*>(window)->gestures.emplace_back("asked", page);
+}
 
 }  // namespace tarnwell

@@ -90,6 +90,8 @@ class Window : public engine::PlatformConfigurationClient {
   int frames_drawn = 0;
   std::vector<uint32_t> routes_done;
   std::vector<Touch> touches;
+  std::vector<std::pair<std::string, int32_t>> gestures;  // "back", "done", "asked" with the page
+  std::vector<IntersectionReport> intersections;
   base::TimePoint now = base::TimePoint::Now();
 
   // --- Called by the exported functions ---
@@ -161,6 +163,7 @@ class Widget {
   Widget& Visible(bool visible);
   Widget& Scrolls();  // before it is mounted
   Widget& ScrollTo(float offset);
+  const host::Held& content() const { return parts_[kContent]; }
   float scrolled() const { return scroll_->scroll_top; }
 
   void Append(Widget& child) { Insert(child, nullptr); }

@@ -40,5 +40,105 @@ TEST(PointerTest, AFingerKeepsItsTarget) {
   }
 }
 
+// Every element is 20 x 20 unless told, and the touch hits the last one that is told.
+TEST(PointerTest, TheTopmostVisiblePartIsHit) {
+  Window window;
+  Element root(window), low(window), high(window), child(window), list(window), row(window);
+  root.Width(100).Height(100);
+  for (Element* element : {&low, &high}) root.Append(element->Width(20).Height(20));
+  high.Append(child.Width(30).Height(10));
+  root.Append(list.Width(20).Height(20).Scrolls());
+  list.Append(row.Width(20).Height(60));
+  window.Show(root);
+  TransformationMatrix up, turned, flat;
+  up.Translate3d(0, -20, 0);
+  turned.Rotate3d({0, 0, 1, 0.785398});
+  flat.Scale3d(0, 1, 1);
+
+  const struct Case {
+    const char* what;
+    std::function<void()> change;
+    double x, y;
+    Peer target;
+    double own_x, own_y;
+  } cases[] = {
+      {"as it is", [] {}, 5, 5, &low, 5, 5},
+      {"a child outside its parent", [] {}, 25, 25, &child, 25, 5},
+      {"moved over another", [&] { high.Matrix(up); }, 5, 15, &high, 5, 15},
+      {"behind it", [&] { low.ZIndex(1); }, 5, 15, &low, 5, 15},
+      {"not to be touched, but its child",
+       [&] {
+         low.ZIndex(0);
+         window.Call<Slot::kSetPointerEvents>(high.object, uint8_t{7});
+       },
+       5, 5, &child, 5, 5},
+      {"what lies below it", [] {}, 5, 15, &low, 5, 15},
+      {"hidden with a visible child",
+       [&] {
+         window.Call<Slot::kSetPointerEvents>(high.object, uint8_t{6});
+         high.Visible(false);
+       },
+       5, 5, &child, 5, 5},
+      {"flattened", [&] { high.Matrix(flat); }, 5, 25, &root, 5, 25},
+      {"turned by 45 degrees", [&] { high.Visible(true).Matrix(turned); }, 1, 30, &high, 3.636,
+       16.364},
+      {"outside a round corner", [&] { high.Matrix({}).Clip(10); }, 0.5, 20.5, &high, 0.5, 0.5},
+      {"scrolled", [&] { list.ScrollTo(30); }, 5, 45, &row, 5, 35},
+  };
+  for (const Case& test : cases) {
+    test.change();
+    window.Settle();
+    window.touches.clear();
+    window.Point(Phase::kDown, test.x, test.y);
+    window.Point(Phase::kUp, test.x, test.y);
+    ASSERT_EQ(2u, window.touches.size()) << test.what;
+    EXPECT_EQ(test.target, window.touches[0].target) << test.what;
+    EXPECT_NEAR(test.own_x, window.touches[0].changed[0].x, 0.01) << test.what;
+    EXPECT_NEAR(test.own_y, window.touches[0].changed[0].y, 0.01) << test.what;
+  }
+}
+
+TEST(PointerTest, AnInnerScrollerGoesFirst) {
+  Window window;
+  Element root(window), outer(window), inner(window), tall(window), below(window);
+  root.Width(100).Height(100);
+  root.Append(outer.Width(100).Height(100).Scrolls());
+  outer.Append(inner.Width(100).Height(100).Scrolls());
+  outer.Append(below.Width(100).Height(300));
+  inner.Append(tall.Width(100).Height(250));
+  window.Show(root);
+  window.Settle();
+  const auto scrolled = [&](Element& element) {
+    return window.Call<Slot::kScrollViewGetScrollPosition>(element.content()).scroll_top;
+  };
+  const auto drag = [&](double way) {
+    window.Point(Phase::kDown, 50, 95);
+    for (int i = 1; i <= 10; ++i) {
+      window.now = window.now + std::chrono::milliseconds(10);
+      window.Point(Phase::kMove, 50, 95 - way * i / 10);
+    }
+    window.now = window.now + std::chrono::milliseconds(60);
+    window.Point(Phase::kUp, 50, 95 - way);
+    window.Settle();
+  };
+  drag(17);
+  EXPECT_EQ(0, scrolled(inner));
+  drag(90);
+  EXPECT_GT(scrolled(inner), 60);
+  EXPECT_LT(scrolled(inner), 150);
+  drag(90);
+  drag(90);
+  EXPECT_EQ(150, scrolled(inner));
+  EXPECT_EQ(0, scrolled(outer));
+  drag(90);
+  EXPECT_GT(scrolled(outer), 60);
+  const float before = scrolled(outer);
+  window.Call<Slot::kSetListenerOption>(below.object, true);
+  window.touches.clear();
+  drag(90);
+  EXPECT_EQ(before, scrolled(outer));
+  EXPECT_EQ(12u, window.touches.size());
+}
+
 }  // namespace
 }  // namespace host

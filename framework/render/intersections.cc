@@ -1,0 +1,94 @@
+#include "framework/render/intersections.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "framework/handle_scope.h"
+#include "framework/render/layout_node.h"
+
+namespace framework {
+
+namespace {
+
+// Boxes that only touch do so as well: then the result has no width or height.
+bool Intersect(Rect& rect, const Rect& other) {
+  const float left = std::max(rect.x, other.x), top = std::max(rect.y, other.y);
+  const float right = std::min(rect.x + rect.width, other.x + other.width);
+  const float bottom = std::min(rect.y + rect.height, other.y + other.height);
+  if (!(left <= right && top <= bottom)) return false;
+  rect = {left, top, right - left, bottom - top};
+  return true;
+}
+
+IntersectionReport Measure(const RenderLayoutNode& node, const Rect& root) {
+  IntersectionReport report{};
+  report.root_bounds = root;
+  if (!node.attached() || node.IsGone()) return report;
+  const Rect box{0, 0, node.size().width, node.size().height};
+  report.bounding_client_rect = node.InWindow(box);
+
+  Rect seen = box;
+  bool touches = true;
+  const RenderObject* object = &node;
+  for (; touches && object->parent(); object = object->parent()) {
+    touches = !object->parent()->IsGone();
+    seen = object->InParent(seen);
+    Rect clip;
+    if (object->parent()->ClipsTo(clip)) touches = touches && Intersect(seen, clip);
+  }
+  if (!touches || !Intersect(seen, root)) return report;
+  const Rect& whole = report.bounding_client_rect;
+  const float area = whole.width * whole.height;
+  report.intersection_rect = seen;
+  report.is_intersecting = true;
+  report.ratio = area > 0 ? std::min(seen.width * seen.height / area, 1.f) : 1;
+  return report;
+}
+
+}  // namespace
+
+Observation::Observation(const IntersectionOptions& options)
+    : thresholds(options.thresholds.begin(), options.thresholds.end()),
+      margin(options.root_margin) {
+  if (thresholds.empty()) thresholds.push_back(0);
+  std::ranges::sort(thresholds);
+}
+
+void Intersections::Visit(vm::Visitor& visitor) const {
+  for (const RenderLayoutNode* node : nodes_) visitor.Visit(node);
+}
+
+void Intersections::Add(RenderLayoutNode& node) {
+  if (std::ranges::find(nodes_, &node) == nodes_.end()) nodes_.push_back(&node);
+}
+
+void Intersections::Report(Size window) {
+  const HandleScope scope;
+  // Those that have left for good are told once more, and then forgotten.
+  std::vector<RenderLayoutNode*> nodes = nodes_;
+  std::erase_if(nodes_, [](const RenderLayoutNode* node) {
+    return !node->attached() || !node->observation();
+  });
+  for (const RenderLayoutNode* node : nodes) vm::HandleOf(node->heap_object());
+  for (RenderLayoutNode* node : nodes) {
+    Observation* observation = node->observation();
+    if (!observation) continue;
+    const EdgeInsets& margin = observation->margin;
+    const IntersectionReport report =
+        Measure(*node, {-margin.left, -margin.top, window.width + margin.left + margin.right,
+                        window.height + margin.top + margin.bottom});
+    const size_t passed = report.is_intersecting
+                              ? std::ranges::upper_bound(observation->thresholds, report.ratio) -
+                                    observation->thresholds.begin()
+                              : 0;
+    const bool is_first = !std::exchange(observation->was_told, true);
+    const bool touch_changed =
+        std::exchange(observation->touched, report.is_intersecting) != report.is_intersecting;
+    const bool share_changed = std::exchange(observation->passed, passed) != passed;
+    if (is_first || touch_changed || share_changed) {
+      vm::CallHandler(YogaTriggerIntersection, node->peer(), report);
+    }
+  }
+}
+
+}  // namespace framework

@@ -1,0 +1,91 @@
+#include "framework/services.h"
+
+#include <cmath>
+#include <utility>
+
+#include "framework/handle_scope.h"
+#include "framework/pages/page_stack.h"
+#include "framework/paint/painter.h"
+#include "framework/window.h"
+
+namespace framework {
+
+// ---- Pictures -------------------------------------------------------------------------------
+
+void Snapshots::Visit(vm::Visitor& visitor) const {
+  for (const Waiting& waiting : waiting_) visitor.Visit(waiting.object);
+}
+
+void Snapshots::Request(RenderObject& object, ImageByteFormat format, Done done) {
+  waiting_.push_back({&object, format, std::move(done)});
+  object.window().NeedsFrame();
+}
+
+void Snapshots::Take() {
+  const HandleScope scope;
+  const std::vector<Waiting> all = std::exchange(waiting_, {});
+  for (const Waiting& waiting : all) vm::HandleOf(waiting.object->heap_object());
+  for (const auto& [object, format, done] : all) {
+    const double ratio = object->window().pixel_ratio();
+    const auto width = static_cast<uint32_t>(std::lround(object->size().width * ratio));
+    const auto height = static_cast<uint32_t>(std::lround(object->size().height * ratio));
+    if (!object->attached() || object->IsGone() || !width || !height) {
+      done(0, 0, {});
+      continue;
+    }
+    const vm::Value scene = Painter::MakeScene(
+        *object,
+        [object = object](ui::Ref<ui::SceneBuilder> builder) { object->AddLayers(builder); });
+    vm::CallHandler(SceneToImage, vm::HandleOf(scene), width, height, format,
+                    new ByteCompletion([done = done, width, height](std::vector<uint8_t> bytes) {
+                      done(width, height, std::move(bytes));
+                    }));
+  }
+}
+
+void Snapshots::Close() {
+  for (const Waiting& waiting : std::exchange(waiting_, {})) waiting.done(0, 0, {});
+}
+
+namespace {
+
+void SnapshotNode(RenderObject& node, ImageByteFormat format, ByteCompletion* completion,
+                  OnSnapshot handler) {
+  node.window().snapshots().Request(
+      node, format, [completion, handler](uint32_t, uint32_t, std::vector<uint8_t> bytes) {
+        vm::CallHandler(handler, completion, ByteSpan(bytes));
+      });
+}
+
+void SnapshotWindow(SplashRequest* request, OnSplashSnapshot handler) {
+  Window& window = Window::Current();
+  window.snapshots().Request(
+      window.pages(), ImageByteFormat::kRawRgba,
+      [request, handler](uint32_t width, uint32_t height, std::vector<uint8_t> bytes) {
+        vm::CallHandler(handler, request, static_cast<int32_t>(width), static_cast<int32_t>(height),
+                        ByteSpan(bytes));
+      });
+}
+
+// Elements that will take pictures of themselves aren't built yet.
+bool SnapshotElement(vm::Value, ImageByteFormat, ByteCompletion* completion) {
+  const std::unique_ptr<ByteCompletion> owned(completion);
+  if (owned && *owned) (*owned)({});
+  return false;
+}
+
+// There is no network on this side.
+void RequestNothing(uint32_t id, Utf8 /*url*/, OnHttpResponse handler) {
+  vm::CallHandler(handler, Window::Current().runtime(), id, ByteSpan());
+}
+
+}  // namespace
+
+void DeclareServices(Slots& slots) {
+  slots.On<Slot::kSnapshotYogaNode, SnapshotNode>();
+  slots.On<Slot::kTakeSplashSnapshot, SnapshotWindow>();
+  slots.On<Slot::kSnapshotTakeSnapshot, SnapshotElement>();
+  slots.On<Slot::kHttpRequest, RequestNothing>();
+}
+
+}  // namespace framework
