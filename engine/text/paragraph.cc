@@ -169,6 +169,15 @@ TextPosition Paragraph::PositionAt(Point point) const {
   return {nearest, is_at_break};
 }
 
+TextRange Paragraph::GraphemeAt(size_t offset) const {
+  const size_t size = text_->source.text.size();
+  if (offset >= size) return {size, size};
+  TextRange range{offset, offset + 1};
+  while (!text_->places.Is(range.start, TextPlaces::kGrapheme)) --range.start;
+  while (!text_->places.Is(range.end, TextPlaces::kGrapheme)) ++range.end;
+  return range;
+}
+
 TextRange Paragraph::WordAt(size_t offset) const {
   return FindWord(text_->source.text, offset, style_.text.font.locale);
 }

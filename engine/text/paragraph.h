@@ -75,6 +75,8 @@ class Paragraph {
   // One for each, in the order of the text. Those that an ellipsis hides are all zero.
   std::vector<TextBox> RectsOfPlaceholders() const;
   TextPosition PositionAt(Point point) const;
+  // What the cursor can't enter and goes on over the offset.
+  TextRange GraphemeAt(size_t offset) const;
   // The word, run of spaces or mark that begins at or goes on over the offset.
   TextRange WordAt(size_t offset) const;
   // The line that holds the place, or else the last one, without the line feed at its end.

@@ -95,6 +95,9 @@ Numbers Paragraph_getPositionForOffset(Paragraph& paragraph, Point point) {
   const TextPosition position = Of(paragraph).PositionAt(point);
   return {static_cast<double>(position.offset), static_cast<double>(position.is_upstream)};
 }
+Numbers Paragraph_getGraphemeBoundary(Paragraph& paragraph, int64_t offset) {
+  return ToNumbers(Of(paragraph).GraphemeAt(ToOffset(offset)));
+}
 Numbers Paragraph_getWordBoundary(Paragraph& paragraph, int64_t offset) {
   return ToNumbers(Of(paragraph).WordAt(ToOffset(offset)));
 }

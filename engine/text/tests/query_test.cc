@@ -78,6 +78,14 @@ TEST(Query, PositionAtPoint) {
   }
 }
 
+TEST(Query, Graphemes) {
+  const auto paragraph = SetText(MonoParagraph(), {{MonoStyle(), u"a👍\r\n"}}, 100);
+  const TextRange kGraphemes[] = {{0, 1}, {1, 3}, {1, 3}, {3, 5}, {3, 5}, {5, 5}, {5, 5}};
+  for (size_t offset = 0; offset < std::size(kGraphemes); ++offset) {
+    EXPECT_EQ(paragraph->GraphemeAt(offset), kGraphemes[offset]) << offset;
+  }
+}
+
 TEST(Query, WordsAndLines) {
   const std::u16string text = u"one, two\r\n三四";
   const auto paragraph = SetText(MonoParagraph(), {{MonoStyle(), text}}, 50);
