@@ -22,6 +22,8 @@ class ImagePreloader : public base::RefCountedThreadSafe<ImagePreloader> {
   ImagePreloader(RuntimeRef runtime, const WindowRef& window);
   ~ImagePreloader();  // Any thread. Who waits isn't called.
 
+  base::WeakPtr<ImagePreloader> GetWeakPtr() { return weak_factory_.GetWeakPtr(this); }
+
   // Any thread. SVG images wait until somebody knows their size.
   void PreloadImage(std::string url);
 

@@ -4,6 +4,7 @@
 
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/renderer/router.h"
+#include "tarnwell/runtime/image_preloader.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/scheduler.h"
 #include "tarnwell/shadow/shadow_node.h"
@@ -50,17 +51,29 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
                                              RunIn(window_))),
       sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime.task_runners()),
                                          flags)),
+      image_preloader_(base::MakeRefCounted<ImagePreloader>(runtime.GetWeakPtr(), window_)),
       tree_(base::MakeRefCounted<ShadowTree>(
-          ShadowTree::Host{.parser = runtime.css_parser(),
-                           .scheduler = scheduler_,
-                           .feature_flags = flags,
-                           .color_scheme = runtime.color_scheme(),
-                           .supports_dark_mode = runtime.enable_dark_mode(),
-                           .runtime = runtime.GetWeakPtr()},
+          ShadowTree::Host{
+              .parser = runtime.css_parser(),
+              .scheduler = scheduler_,
+              .feature_flags = flags,
+              .color_scheme = runtime.color_scheme(),
+              .supports_dark_mode = runtime.enable_dark_mode(),
+              .preload_image = [preloader = image_preloader_](
+                                   const std::string& url) { preloader->PreloadImage(url); },
+              .runtime = runtime.GetWeakPtr()},
           *sink_)) {
   const Metrics metrics = window_.data->metrics();
   SetViewport(metrics.viewport, metrics.safe_area);
   tree_->SetAccessibilityEnabled(runtime.accessibility_enabled());
+
+  // The first page waits for its images.
+  window_.RunInIsolate([weak = image_preloader_->GetWeakPtr()](Window& window) {
+    window.SetPreloadBarrier([weak](base::Closure done) {
+      const base::RefPtr<ImagePreloader> preloader = weak.Lock();
+      return preloader && preloader->AddPreloadFinishCallbackIfPreloading(std::move(done));
+    });
+  });
 
   subscriptions_.push_back(
       window_.data->SubscribeViewportEvent([link = link_](Size size, EdgeInsets safe_area) {

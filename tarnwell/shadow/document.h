@@ -13,6 +13,7 @@
 
 namespace tarnwell {
 
+class ImagePreloader;
 class Runtime;
 class Scheduler;
 class WidgetSink;
@@ -58,6 +59,7 @@ class Document {
   const std::shared_ptr<Link> link_;
   const std::shared_ptr<Scheduler> scheduler_;
   const std::unique_ptr<WidgetSink> sink_;
+  const base::RefPtr<ImagePreloader> image_preloader_;
   const base::RefPtr<ShadowTree> tree_;
   bool render_started_ = false;
   std::vector<base::Subscription> subscriptions_;

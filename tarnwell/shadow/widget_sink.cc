@@ -2,6 +2,7 @@
 
 #include <limits>
 #include <utility>
+#include <vector>
 
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/pseudo_node.h"
@@ -68,6 +69,17 @@ void WidgetSink::FlushWidgetOperations() {
                           context = context_, feature_flags = feature_flags_] {
     batch->Apply(context, ComputedStyle::Initial(feature_flags));
   });
+}
+
+// Ahead of the batch: what it shows may need them.
+void WidgetSink::FontFaces(std::span<const base::RefPtr<const CSSFontFaceRule>> font_faces) {
+  context_->window.RunInIsolate(
+      [font_faces = std::vector(font_faces.begin(), font_faces.end())](Window& window) {
+        for (const auto& font_face : font_faces) {
+          window.LoadFontFace(font_face->family, font_face->sources,
+                              static_cast<int>(font_face->display), -1);
+        }
+      });
 }
 
 // --- Nodes ---

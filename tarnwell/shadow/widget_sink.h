@@ -43,6 +43,7 @@ class WidgetSink : public StyleSink {
   void ChangeWidgets(ShadowNode& node, std::function<void(WidgetManager&)> change) override;
   void CallWidgets(ShadowNode& node, std::function<void(WidgetManager&)> call) override;
   void EndUpdate() override;
+  void FontFaces(std::span<const base::RefPtr<const CSSFontFaceRule>> font_faces) override;
 
  private:
   WidgetBatch& batch();

@@ -1,15 +1,8 @@
 #include "tarnwell/shadow/components/attribute_table.h"
 
-#include "css/sheet/exports.h"
-
 namespace tarnwell {
 
 namespace internal {
-
-Color ParseColor(const std::string& text) {
-  const uint32_t abgr = BOParseColorFromString(text.c_str());
-  return Color((abgr & 0xFF00FF00) | (abgr & 0xFF) << 16 | (abgr >> 16 & 0xFF));
-}
 
 // Only the boolean false takes it back.
 void SetHidden(ShadowNode& node, const binding::PlainJSValue& value) {

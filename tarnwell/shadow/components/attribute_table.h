@@ -11,9 +11,9 @@
 #include <utility>
 #include <vector>
 
-#include "tarnwell/base/color.h"
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/base/saturated_cast.h"
+#include "tarnwell/css/css_color.h"
 #include "tarnwell/renderer/ffi_slots.h"
 #include "tarnwell/shadow/plain_js_value.h"
 #include "tarnwell/shadow/shadow_node.h"
@@ -65,8 +65,6 @@ void SetNumber(T& member, Number value) {
     member = static_cast<T>(value);
   }
 }
-// Red in the lowest byte there, in the third here.
-Color ParseColor(const std::string& text);
 }  // namespace internal
 
 // Loose: "12px" is 12.
@@ -122,7 +120,7 @@ bool ReadWord(const binding::PlainJSValue& value, Props& props) {
 template <auto member, typename Props>
 bool ReadColor(const binding::PlainJSValue& value, Props& props) {
   const std::string* text = value.As<std::string>();
-  if (text) props.*member = internal::ParseColor(*text);
+  if (text) props.*member = css::ParseColor(*text);
   return text;
 }
 

@@ -24,11 +24,6 @@ const ElementClass kImageElement = {.script = {"ImageShadowNode", {kNodeMembers,
                                     .tags = {"image", "zt-image", "cover-image", "zt-cover-image"},
                                     .make = &MakeElement<ShadowNode>};
 
-const ElementClass kTextureElement = {.script = {"TextureShadowNode", {kNodeMembers}},
-                                      .type = ShadowNodeType::kTexture,
-                                      .tags = {"texture"},
-                                      .make = &MakeElement<ShadowNode>};
-
 static constexpr ScriptMember kInputMembers[] = {{"onKeyboardValueChange"},
                                                  {"onKeyboardShow"},
                                                  {"onKeyboardComplete"},

@@ -17,7 +17,11 @@ namespace tarnwell {
 
 // In place of the real one: there is no window, and the caller is in its isolate already.
 void WindowRef::RunInIsolate(std::function<void(Window&)> task) const {
-  if (const std::shared_ptr<Window> alive = window.lock()) task(*alive);
+  const std::shared_ptr<Window> alive = window.lock();
+  if (!alive) return;
+  Dart_EnterScope();
+  task(*alive);
+  Dart_ExitScope();
 }
 
 namespace {

@@ -1,0 +1,121 @@
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <random>
+#include <string>
+
+#include "engine/vm/include/program_image.h"
+#include "tarnwell/base/message_loop.h"
+#include "tarnwell/base/thread.h"
+#include "tarnwell/base/waitable_event.h"
+#include "tarnwell/renderer/dart_api_dl.h"
+#include "tarnwell/renderer/exports.h"
+#include "tarnwell/shadow/scheduler.h"
+#include "tarnwell/shadow/widget_sink.h"
+#include "tarnwell/style/tests/test_document.h"
+#include "tarnwell/widgets/tests/slot_recorder.h"
+#include "tarnwell/widgets/widget_manager.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+// Scripts on the test's thread, widgets on another one.
+namespace tarnwell {
+namespace {
+
+class UIThread {
+ public:
+  UIThread() {
+    Run([this] {
+      static const auto& image = *new vm::ProgramImage;
+      ASSERT_EQ(nullptr, Dart_Initialize(nullptr));
+      ASSERT_EQ(0, InitDartAPIDLTarnwell(Dart_GetApiData()));
+      ASSERT_TRUE(Dart_CreateIsolateGroup("test", &image, nullptr, nullptr, nullptr));
+      recorder_ = std::make_unique<SlotRecorder>(data_->slots);
+    });
+  }
+  ~UIThread() {
+    Run([this] {
+      window_ = nullptr;  // What comes later finds none.
+      Dart_ShutdownIsolate();
+    });
+    Run([this] { recorder_ = nullptr; });
+  }
+
+  // Waits for it.
+  void Run(const base::Closure& task) {
+    base::AutoResetWaitableEvent done;
+    thread_.GetRunner()->PostTask([&] {
+      task();
+      done.Signal();
+    });
+    done.Wait();
+  }
+
+  const base::RefPtr<base::TaskRunner>& runner() const { return thread_.GetRunner(); }
+  const std::shared_ptr<WindowData>& data() const { return data_; }
+  // Nobody looks inside.
+  WindowRef window() const { return {window_, data_}; }
+
+ private:
+  base::Thread thread_{"ui"};
+  const std::shared_ptr<WindowData> data_ = std::make_shared<WindowData>(thread_.GetRunner());
+  static inline int nothing = 0;
+  std::shared_ptr<Window> window_{std::make_shared<int>(), reinterpret_cast<Window*>(&nothing)};
+  std::unique_ptr<SlotRecorder> recorder_;
+};
+
+struct Page {
+  explicit Page(UIThread& ui)
+      : scheduler(std::make_shared<Scheduler>(base::MessageLoop::GetCurrent().GetRunner(),
+                                              ui.runner(),
+                                              [window = ui.window()](Scheduler::UITasks tasks) {
+                                                window.RunInIsolate([&](Window&) {
+                                                  for (const base::Closure& task : tasks) task();
+                                                });
+                                              })),
+        sink(scheduler,
+             std::shared_ptr<const WidgetContext>(new WidgetContext{
+                 ui.data()->slots, ui.window(),
+                 TaskRunners{ui.runner(), base::MessageLoop::GetCurrent().GetRunner(),
+                             base::MessageLoop::GetCurrent().GetRunner()}}),
+             {}),
+        document(".c{width:calc(50% - 3px);height:calc(2px + 10%)} .o{opacity:.5}", {}, sink,
+                 scheduler) {}
+
+  const std::shared_ptr<Scheduler> scheduler;
+  WidgetSink sink;
+  TestDocument document;
+};
+
+TEST(WidgetThreads, DocumentsMayGoAtAnyMoment) {
+  base::MessageLoop::EnsureInitializedForCurrentThread();
+  UIThread ui;
+  std::mt19937 random(1);
+  for (int i = 0; i < 30; ++i) {
+    Page page(ui);
+    TestDocument& document = page.document;
+    std::vector<ShadowNode*> nodes{&document.root()};
+    int layouts = 0;
+    for (int edit = 0; edit < 40; ++edit) {
+      ShadowNode& node = *nodes[random() % nodes.size()];
+      if (random() % 3) {
+        nodes.push_back(&document.Add(node, random() % 2 ? "view.c" : "view.c.o"));
+        nodes.back()->SetOnLayoutFinished([&](Rect, Rect) { ++layouts; });
+      } else {
+        document.SetClass(node, random() % 2 ? "c" : "o");
+      }
+      base::MessageLoop::GetCurrent().loop()->FlushTasks();
+      if (random() % 4) continue;
+      // A frame, while scripts go on.
+      ui.runner()->PostTask([window = ui.window(),
+                             chain = base::RefPtr(&document.tree().root_container()->widgets())] {
+        window.RunInIsolate([&](Window&) {
+          if (chain->head()) chain->layout_node()->CalculateLayout(400, 800);
+        });
+      });
+    }
+  }
+  base::MessageLoop::GetCurrent().loop()->FlushTasks();
+}
+
+}  // namespace
+}  // namespace tarnwell
