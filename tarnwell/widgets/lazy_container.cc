@@ -94,7 +94,6 @@ void LazyMountableContainerWidget::ScheduleListViewIdleMount() {
       });
 }
 
-// Whether to be called again.
 bool LazyMountableContainerWidget::MountInIdleTime(base::TimePoint deadline) {
   bool has_more = false;
   context().window.RunInIsolate([&](Window&) {

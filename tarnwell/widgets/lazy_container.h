@@ -32,6 +32,8 @@ class LazyMountableContainerWidget : public Widget {
 
   // The child's render object, mounted by now; null if there is none.
   ObjectOrNull MountChildAt(int32_t index);
+  // In the window's idle time: some of them. Whether to be called again.
+  bool MountInIdleTime(base::TimePoint deadline);
   // As soon as all children are mounted: the next time when that is so.
   void RunWhenAllAreMounted(base::Closure callback);
 
@@ -46,7 +48,6 @@ class LazyMountableContainerWidget : public Widget {
  private:
   ObjectOrNull MountChild(Widget& child, int32_t index);
   void ScheduleListViewIdleMount();
-  bool MountInIdleTime(base::TimePoint deadline);
 
   Dart_PersistentHandle children_list_ = nullptr;
   bool idle_mount_scheduled_ = false;

@@ -178,7 +178,8 @@ void WidgetBatch::Remove(Widget& child) {
 }
 
 void WidgetBatch::Touch(Widget& parent) {
-  if (parent.was_touched) return;
+  // Others tell their children when they are mounted.
+  if (parent.was_touched || !parent.IsMounted()) return;
   parent.was_touched = true;
   touched_.push_back(&parent);
 }
@@ -207,10 +208,12 @@ void WidgetBatch::TellFramework() {
     Widget* parent = child->parent();
     if (!parent || !parent->IsMounted()) continue;
     if (!child->IsMounted() && !parent->MountsChildrenLater()) child->MountSubtree();
-    if (child->told_in != parent && parent->Shows(*child)) ++parent->new_children;
+    if (parent->was_touched && child->told_in != parent && parent->Shows(*child)) {
+      ++parent->new_children;
+    }
   }
   for (Widget* parent : touched_) {
-    if (parent->IsMounted()) parent->TellChildren();
+    parent->TellChildren();
     parent->new_children = 0;
     parent->was_touched = parent->was_relinked = false;
   }

@@ -52,14 +52,14 @@ class UIThread {
 
   const base::RefPtr<base::TaskRunner>& runner() const { return thread_.GetRunner(); }
   const std::shared_ptr<WindowData>& data() const { return data_; }
-  // Nobody looks inside.
   WindowRef window() const { return {window_, data_}; }
 
  private:
   base::Thread thread_{"ui"};
   const std::shared_ptr<WindowData> data_ = std::make_shared<WindowData>(thread_.GetRunner());
-  static inline int nothing = 0;
-  std::shared_ptr<Window> window_{std::make_shared<int>(), reinterpret_cast<Window*>(&nothing)};
+  std::shared_ptr<Window> window_ = std::make_shared<Window>(
+      1, base::WeakPtr<Runtime>(),
+      TaskRunners{thread_.GetRunner(), thread_.GetRunner(), thread_.GetRunner()}, data_);
   std::unique_ptr<SlotRecorder> recorder_;
 };
 

@@ -80,9 +80,8 @@ WidgetWorld::WidgetWorld() : isolate_(CreateIsolate()) {
   const auto& runner = base::MessageLoop::GetCurrent().GetRunner();
   window_data_ = std::make_shared<WindowData>(runner);
   window_data_->DispatchViewportEventImpl({400, 800}, {});
-  // Nobody looks inside.
-  static int nothing;
-  window_ = std::shared_ptr<Window>(std::make_shared<int>(), reinterpret_cast<Window*>(&nothing));
+  window_ = std::make_shared<Window>(1, base::WeakPtr<Runtime>(),
+                                     TaskRunners{runner, runner, runner}, window_data_);
   context_ = std::shared_ptr<const WidgetContext>(new WidgetContext{
       window_data_->slots, WindowRef{window_, window_data_}, TaskRunners{runner, runner, runner}});
   scheduler_ = std::make_shared<DirectScheduler>(*this);
@@ -129,6 +128,11 @@ void WidgetDocument::Layout() {
 void WidgetDocument::RunTasks() {
   const Scope scope(*this);
   base::MessageLoop::GetCurrent().loop()->FlushTasks();
+}
+
+void WidgetDocument::RunOnUIThread(const std::function<void()>& task) {
+  const Scope scope(*this);
+  task();
 }
 
 void WidgetDocument::CollectGarbage() {

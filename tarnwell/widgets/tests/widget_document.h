@@ -57,6 +57,7 @@ class WidgetDocument : private WidgetWorld, public TestDocument {
   std::string RenderTree();
 
   void RunTasks();
+  void RunOnUIThread(const std::function<void()>& task);
   void CollectGarbage();
 
  private:

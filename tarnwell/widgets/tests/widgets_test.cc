@@ -10,6 +10,7 @@
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/fragment.h"
 #include "tarnwell/shadow/node_factory.h"
+#include "tarnwell/widgets/lazy_container.h"
 #include "tarnwell/widgets/tests/widget_document.h"
 
 // What an edit of the document says to the framework.
@@ -268,6 +269,69 @@ TEST_F(WidgetsTest, AttributesReachTheWidget) {
   EXPECT_EQ(mounted.front(), "s.Sheet = MountOpacity(null, 0.7)");
   EXPECT_THAT(page.CallsOf([&] { sheet->SetAttributes(attributes); }),
               ElementsAre("UpdateDraggableSheetMinChildSize(s.Sheet, 0.7)"));
+}
+
+// Its list is the framework's to read.
+class TestList final : public LazyMountableContainerWidget {
+ public:
+  struct Props {};
+  static const Attribute<Props> kAttributes[];
+
+  TestList(WidgetManager& chain, const Props& props)
+      : LazyMountableContainerWidget(chain, WidgetType::kListView), props(props) {}
+  std::string Description() const override { return "List"; }
+  Dart_Handle Mount() override {
+    return context().slots.Call<Slot::kMountStickySectionRenderObject>(false, EdgeInsets(),
+                                                                       LazyChildrenList());
+  }
+  void ForceUpdateLazyMountContainer() override {
+    context().slots.Call<Slot::kListViewRefreshLazyChildren>(object());
+  }
+  Props props;
+};
+constexpr Attribute<TestList::Props> TestList::kAttributes[] = {kHiddenAttribute<TestList::Props>};
+
+TEST_F(WidgetsTest, ManyChildrenAreMountedInIdleTime) {
+  const auto list =
+      base::MakeRefCounted<ElementNode<TestList>>(page.tree(), ShadowNodeType::kListView);
+  for (int i = 0; i < 65; ++i) page.Add(*list, "view");
+  EXPECT_EQ(page.CallsOf([&] { page.root().AppendChild(*list); }).size(), 3);  // It alone.
+
+  bool is_done = false;
+  const auto idle = [&](base::TimePoint deadline) {
+    page.recorder().Take();
+    bool has_more = false;
+    page.RunOnUIThread([&] {
+      has_more = list->widgets()
+                     .GetAs<TestList>(WidgetIdentifier::kConcreteWidget)
+                     ->MountInIdleTime(deadline);
+    });
+    EXPECT_NE(has_more, is_done);
+    // A connector and a layout node for each.
+    return page.recorder().Take().size() / 2;
+  };
+  list->CallConcreteWidget<TestList>(
+      [&](TestList& widget) { widget.RunWhenAllAreMounted([&] { is_done = true; }); });
+  page.Update();
+  EXPECT_EQ(idle(base::TimePoint::Max()), 30);
+  EXPECT_EQ(idle(base::TimePoint()), 1);  // Too late, but it gets on.
+  EXPECT_EQ(idle(base::TimePoint::Max()), 30);
+  EXPECT_FALSE(is_done);
+  EXPECT_EQ(idle(base::TimePoint::Max()), 4);
+  EXPECT_TRUE(is_done);
+
+  // The framework asks for one, and hears of the others by its list.
+  page.Add(*list, "view#late", list->first_child());
+  page.Remove(*list->last_child());
+  page.Update();
+  page.recorder().Take();
+  page.RunOnUIThread([&] {
+    auto& widget = *list->widgets().GetAs<TestList>(WidgetIdentifier::kConcreteWidget);
+    EXPECT_NE(SlotRecorder::NumberOf(widget.MountChildAt(0)), 0);
+    EXPECT_NE(SlotRecorder::NumberOf(widget.MountChildAt(64)), 0);
+    EXPECT_EQ(SlotRecorder::NumberOf(widget.MountChildAt(65)), 0);
+  });
+  EXPECT_EQ(page.recorder().Take().size(), 2);
 }
 
 // --- The document as its own judge ---
