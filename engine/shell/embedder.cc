@@ -152,12 +152,12 @@ RunConfiguration MakeRunConfiguration(const Args* args, const Settings& settings
   if (!settings.update_assets_path.empty()) {
     assets->AddDirectory(settings.update_assets_path, AssetManager::Links::kStayInside);
   }
-  const bool has_assets = assets->AddDirectory(settings.assets_path);
+  assets->AddDirectory(settings.assets_path);  // a program can do without
   TARNWELL_LOG(kError) << "[halvex]: PrecompiledCode: 1, aot_reload_enable: "
                        << settings.use_aot_reload;
   RunConfiguration configuration;
   configuration.image = Given(args, &Args::aot_data);
-  if (has_assets) configuration.assets = std::move(assets);
+  configuration.assets = std::move(assets);
   if (const char* name = Given(args, &Args::custom_dart_entrypoint); name && *name) {
     configuration.entrypoint = name;
   }
