@@ -105,7 +105,10 @@ void RenderObject::SetChildren(const Children& children) {
 void RenderObject::AdoptChild(RenderObject* child) {
   if (first_child_ && first_child_ == child) return;
   if (first_child_) Remove(*first_child_);
-  if (child) Insert(*child, first_child_);
+  if (!child) return;
+  Insert(*child, first_child_);
+  // The layout engine sees no difference, but the new child has to be given its size.
+  if (role_ == LayoutRole::kNode) window_.NeedsLayout(*this);
 }
 
 void RenderObject::Link(RenderObject& child, RenderObject* before) {
