@@ -109,16 +109,23 @@ struct ColorFilter {
   struct Blend {
     uint32_t color;
     DlBlendMode mode;
+    bool operator==(const Blend&) const = default;
   };
   // Rows for red, green, blue and alpha, each with factors for these four and an offset in units
   // of 255. Works on colours that aren't multiplied by alpha.
   struct Table {
     std::array<float, 20> rows;
+    bool operator==(const Table&) const = default;
   };
-  struct LinearToSrgb {};
-  struct SrgbToLinear {};
+  struct LinearToSrgb {
+    bool operator==(const LinearToSrgb&) const = default;
+  };
+  struct SrgbToLinear {
+    bool operator==(const SrgbToLinear&) const = default;
+  };
 
   std::variant<Blend, Table, LinearToSrgb, SrgbToLinear> kind;
+  bool operator==(const ColorFilter&) const = default;
 };
 
 // Changes a finished layer as a picture: its steps one after the other.
@@ -128,22 +135,27 @@ struct ImageFilter {
     float sigma_x;
     float sigma_y;
     DlTileMode tile_mode = DlTileMode::kDecal;
+    bool operator==(const Blur&) const = default;
   };
   struct Dilate {
     float radius_x;
     float radius_y;
+    bool operator==(const Dilate&) const = default;
   };
   struct Erode {
     float radius_x;
     float radius_y;
+    bool operator==(const Erode&) const = default;
   };
   struct Transform {
     Matrix matrix;
     ImageQuality quality = ImageQuality::kLinear;
+    bool operator==(const Transform&) const = default;
   };
   using Step = std::variant<Blur, Dilate, Erode, Transform, ColorFilter>;
 
   std::vector<Step> steps;
+  bool operator==(const ImageFilter&) const = default;
 
   static std::shared_ptr<const ImageFilter> Make(Step step) {
     return std::make_shared<const ImageFilter>(ImageFilter{{std::move(step)}});

@@ -67,7 +67,10 @@ using Kind = std::variant<Container, Transform, ClipRect, ClipPath, Opacity, Col
 // so that the next frame's tree can hold it again.
 class Layer {
  public:
-  explicit Layer(layer::Kind kind) : kind_(std::move(kind)) {}
+  explicit Layer(layer::Kind kind)
+      : kind_(std::move(kind)),
+        is_live_(std::holds_alternative<layer::Texture>(kind_) ||
+                 std::holds_alternative<layer::BackdropFilter>(kind_)) {}
   // Trees of any depth are freed without a deep stack.
   ~Layer();
   Layer(const Layer&) = delete;
@@ -76,10 +79,20 @@ class Layer {
   const layer::Kind& kind() const { return kind_; }
   const std::vector<std::shared_ptr<const Layer>>& children() const { return children_; }
   // From back to front.
-  void Add(std::shared_ptr<const Layer> child) { children_.push_back(std::move(child)); }
+  void Add(std::shared_ptr<const Layer> child) {
+    if (child) NoteLive(*child);
+    children_.push_back(std::move(child));
+  }
+
+  // Whether its picture may change although the layer doesn't: there is a texture in it, or a
+  // filter for what lies behind.
+  bool is_live() const { return is_live_; }
+  // Of a child that has got children after it was added.
+  void NoteLive(const Layer& child) { is_live_ |= child.is_live_; }
 
  private:
   const layer::Kind kind_;
+  bool is_live_;
   std::vector<std::shared_ptr<const Layer>> children_;
 };
 

@@ -51,7 +51,9 @@ class Flattener {
   }
   void Open(const layer::ShaderMask&) { builder_.SaveLayer(std::nullopt, {}); }
   void Open(const layer::Picture& picture) {
+    if (!picture.list) return;
     builder_.Translate(picture.offset.x, picture.offset.y);
+    if (picture.list->bounds().Intersect(builder_.LocalClipBounds()).IsEmpty()) return;
     builder_.DrawDisplayList(picture.list);
   }
   void Open(const layer::Texture& texture) {

@@ -13,6 +13,7 @@ class LayerTree {
   LayerTree(std::shared_ptr<const Layer> root, int width, int height)
       : root_(std::move(root)), width_(width), height_(height) {}
 
+  const std::shared_ptr<const Layer>& root() const { return root_; }
   int width() const { return width_; }
   int height() const { return height_; }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/display_list/pixel.h"
+#include "engine/layers/changed_parts.h"
 #include "engine/raster/raster.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/time_point.h"
@@ -18,32 +19,61 @@ void Rasterizer::Teardown() {
   }
   surface_ = nullptr;
   last_frame_ = nullptr;
+  last_tree_ = nullptr;
   frame_rasterized_ = nullptr;
 }
 
 void Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing) {
   timing.raster_start = NowMicros();
-  const Rect bounds{0, 0, static_cast<float>(tree.width()), static_cast<float>(tree.height())};
-  if (const auto list = tree.Flatten(bounds, &textures_)) {
-    if (auto frame = DrawToBitmap(*list, tree.width(), tree.height())) {
-      last_frame_ = std::move(frame);
-      PresentAgain();
+  const std::vector<IRect> changed = DrawChanges(tree);
+  if (!changed.empty()) PresentAgain();
+  timing.raster_finish = NowMicros();
+  if (last_frame_) ReportPixels(*last_frame_, changed);
+}
+
+// Only what has changed is drawn, over the last frame.
+std::vector<IRect> Rasterizer::DrawChanges(const LayerTree& tree) {
+  if (!tree.root()) return {};
+  const IRect all{0, 0, tree.width(), tree.height()};
+  std::vector<IRect> parts{all};
+  // Somebody may still look at the last frame.
+  if (last_tree_ && last_frame_.use_count() == 1) parts = ChangedParts(*last_tree_, tree);
+  last_tree_ = nullptr;
+  if (parts == std::vector{all}) {
+    auto frame = DrawToBitmap(*tree.Flatten(all.ToRect(), &textures_), all.right, all.bottom);
+    if (!frame) return {};
+    last_frame_ = std::move(frame);
+  } else {
+    const PixelView pixels = PixelView::Of(*last_frame_);
+    for (const IRect& part : parts) {
+      for (int y = part.top; y < part.bottom; ++y) {
+        std::fill_n(pixels.Row(y) + part.left, part.Width(), 0);
+      }
+      DrawInto(pixels.Part(part), all, *tree.Flatten(part.ToRect(), &textures_));
     }
   }
-  timing.raster_finish = NowMicros();
-  if (last_frame_) ReportPixels(*last_frame_);
+  last_tree_ = std::make_unique<const LayerTree>(tree);
+  return parts;
 }
 
 void Rasterizer::PresentAgain() {
   if (surface_ && last_frame_) surface_->Present(last_frame_);
 }
 
-void Rasterizer::ReportPixels(const Bitmap& frame) {
+void Rasterizer::ReportPixels(const Bitmap& frame, const std::vector<IRect>& changed) {
   if (!frame_rasterized_) return;
-  reported_pixels_.resize(frame.byte_size() / sizeof(uint32_t));
-  auto* target = reported_pixels_.data();
-  for (int y = 0; y < frame.height(); ++y) {
-    target = std::ranges::transform(frame.Row(y), target, SwapRedAndBlue).out;
+  std::vector<IRect> parts = changed;
+  const size_t size = frame.byte_size() / sizeof(uint32_t);
+  if (reported_pixels_.size() != size) {
+    reported_pixels_.resize(size);
+    parts = {{0, 0, frame.width(), frame.height()}};
+  }
+  for (const IRect& part : parts) {
+    for (int y = part.top; y < part.bottom; ++y) {
+      std::ranges::transform(frame.Row(y).subspan(part.left, part.Width()),
+                             &reported_pixels_[size_t(y) * frame.width() + part.left],
+                             SwapRedAndBlue);
+    }
   }
   frame_rasterized_(reinterpret_cast<const uint8_t*>(reported_pixels_.data()), frame.byte_size());
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/layers/layer_tree.h"
+#include "engine/raster/pixel_view.h"
 #include "engine/shell/io_manager.h"
 #include "engine/shell/surface.h"
 #include "engine/ui/include/ui_data.h"
@@ -31,6 +32,7 @@ class Rasterizer final : public SnapshotDelegate {
   void Draw(const LayerTree& tree, ::ui::FrameTiming& timing);
   void SetFrameRasterizedCallback(FrameRasterizedCallback callback) {
     frame_rasterized_ = std::move(callback);
+    reported_pixels_.clear();
   }
   // Shows the last frame again.
   void PresentAgain();
@@ -43,14 +45,17 @@ class Rasterizer final : public SnapshotDelegate {
   void SetApplicationId(int64_t application_id) override { application_id_ = application_id; }
 
  private:
-  void ReportPixels(const Bitmap& frame);
+  // The parts of the frame that aren't as before; empty if it can't be had.
+  std::vector<IRect> DrawChanges(const LayerTree& tree);
+  void ReportPixels(const Bitmap& frame, const std::vector<IRect>& changed);
 
   std::unique_ptr<Surface> surface_;
   SurfaceContext surface_context_;
   SyncSwitch gpu_disabled_;
   TextureRegistry textures_;
   FrameRasterizedCallback frame_rasterized_;
-  std::shared_ptr<const Bitmap> last_frame_;
+  std::unique_ptr<const LayerTree> last_tree_;
+  std::shared_ptr<Bitmap> last_frame_;
   std::vector<uint32_t> reported_pixels_;  // kept, for every frame needs as many
   std::atomic<int64_t> application_id_ = -1;
 };

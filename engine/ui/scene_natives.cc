@@ -33,7 +33,10 @@ void EngineLayer_dispose(EngineLayer& layer) { layer.layer = nullptr; }
 // ---- Layers ---------------------------------------------------------------------------------
 
 void SceneBuilder_pop(SceneBuilder& builder) {
-  if (builder.open_layers.size() > 1) builder.open_layers.pop_back();
+  if (builder.open_layers.size() < 2) return;
+  const std::shared_ptr<const Layer> finished = std::move(builder.open_layers.back());
+  builder.open_layers.pop_back();
+  builder.open_layers.back()->NoteLive(*finished);
 }
 
 void SceneBuilder_pushTransformHandle(SceneBuilder& builder, New<EngineLayer> handle,

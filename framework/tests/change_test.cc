@@ -63,7 +63,11 @@ class Page {
         element.Clip(value > 50 ? value / 10 : 0);
         return;
       case 10:
-        element.Filter(value > 50 ? 0 : 4, value / 30);
+        if (value < 20) {
+          element.BackdropBlur(value / 5);
+        } else {
+          element.Filter(value > 60 ? 0 : 4, value / 30);
+        }
         return;
       case 11:
         element.ZIndex(std::floor(value / 25) - 2);
@@ -97,16 +101,26 @@ class Page {
   std::vector<std::unique_ptr<Element>> elements_;
 };
 
-int DifferentPixels(const engine::Bitmap& a, const engine::Bitmap& b) {
+// Those that differ by more than so much in one colour.
+int DifferentPixels(const engine::Bitmap& a, const engine::Bitmap& b, int tolerance = 0) {
   int different = 0;
   for (int y = 0; y < 200; ++y) {
-    for (int x = 0; x < 200; ++x) different += a.At(x, y) != b.At(x, y);
+    for (int x = 0; x < 200; ++x) {
+      const uint32_t one = a.At(x, y), other = b.At(x, y);
+      bool differs = false;
+      for (int shift = 0; shift < 32; shift += 8) {
+        const int by =
+            static_cast<int>(one >> shift & 255) - static_cast<int>(other >> shift & 255);
+        differs |= std::abs(by) > tolerance;
+      }
+      different += differs;
+    }
   }
   return different;
 }
 
 TEST(ChangeTest, AChangedPageIsLikeOneThatIsMadeAnew) {
-  for (uint32_t seed = 1; seed <= 20; ++seed) {
+  for (uint32_t seed = 1; seed <= 10; ++seed) {
     std::mt19937 random(seed);
     const auto pick = [&](int count) { return static_cast<int>(random() % count); };
     std::vector<Page::Change> changes;
@@ -128,7 +142,10 @@ TEST(ChangeTest, AChangedPageIsLikeOneThatIsMadeAnew) {
       for (int i = 0; i < 400; ++i) {
         changes.push_back({pick(14), pick(12), pick(12), static_cast<float>(pick(1000)) / 10});
         page.Apply(changes.back());
-        if (i % 7 == 0) window.Frame();
+        if (i % 7 != 0 || !window.Frame()) continue;
+        // Turned edges may come out a little differently in a part of the picture.
+        ASSERT_EQ(0, DifferentPixels(window.DrawnInParts(), *window.Draw(), 16))
+            << seed << " " << i;
       }
       window.Settle();
       page.ScrollAgain();

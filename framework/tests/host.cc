@@ -130,7 +130,18 @@ void Window::Point(ui::PointerPhase phase, double x, double y, int finger) {
 
 void Window::Render(const engine::Scene& scene) {
   ++frames_drawn;
-  tree_ = std::make_unique<engine::LayerTree>(scene.root, width_, height_);
+  auto tree = std::make_unique<engine::LayerTree>(scene.root, width_, height_);
+  const engine::IRect all{0, 0, width_, height_};
+  changed_parts_ = tree_ ? engine::ChangedParts(*tree_, *tree) : std::vector{all};
+  if (!drawn_in_parts_) drawn_in_parts_ = engine::Bitmap::Allocate(width_, height_);
+  const auto pixels = engine::PixelView::Of(*drawn_in_parts_);
+  for (const engine::IRect& part : changed_parts_) {
+    for (int y = part.top; y < part.bottom; ++y) {
+      std::fill_n(pixels.Row(y) + part.left, part.Width(), 0);
+    }
+    engine::DrawInto(pixels.Part(part), all, *tree->Flatten(part.ToRect(), nullptr));
+  }
+  tree_ = std::move(tree);
 }
 
 std::shared_ptr<engine::Bitmap> Window::Draw() const {

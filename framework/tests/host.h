@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/layers/layer_tree.h"
+#include "engine/layers/changed_parts.h"
 #include "engine/ui/platform_configuration.h"
 #include "engine/ui/ui_dart_state.h"
 #include "layout/bonode.h"
@@ -85,6 +85,9 @@ class Window : public engine::PlatformConfigurationClient {
   // Of the last frame.
   const engine::LayerTree& tree() const { return *tree_; }
   std::shared_ptr<engine::Bitmap> Draw() const;
+  // Where the last frame was drawn anew, and what has become of the frames before in this way.
+  const std::vector<engine::IRect>& changed_parts() const { return changed_parts_; }
+  const engine::Bitmap& DrawnInParts() const { return *drawn_in_parts_; }
   uint32_t At(int x, int y) const { return Draw()->At(x, y); }
 
   int frames_drawn = 0;
@@ -125,6 +128,8 @@ class Window : public engine::PlatformConfigurationClient {
   engine::PlatformConfiguration* configuration_ = nullptr;
   std::unique_ptr<FfiTable> table_;
   std::unique_ptr<engine::LayerTree> tree_;
+  std::vector<engine::IRect> changed_parts_;
+  std::shared_ptr<engine::Bitmap> drawn_in_parts_;
   bool wants_frame_ = false;
   std::optional<base::TimePoint> frame_due_;
   int64_t frame_number_ = 0;

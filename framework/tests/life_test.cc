@@ -51,6 +51,11 @@ TEST(LifeTest, AnImageStaysThroughChangesAndMoves) {
     matrix.Rotate3d({0, 0, 1, i / 10.0});
     turning.Matrix(matrix);
     window.Frame();
+    for (const engine::IRect& part : window.changed_parts()) {
+      EXPECT_GE(part.top, 6);  // the boxes lie from 10 to 30, one of them turns
+      EXPECT_LE(part.bottom, 35);
+      EXPECT_LE(part.right, 15);
+    }
   }
   EXPECT_EQ(61, window.frames_drawn);
   EXPECT_EQ(1, picture.painted);
