@@ -170,7 +170,7 @@ void ShadowTree::FireRenderCompletionTasks() {
   }
 }
 
-void ShadowTree::RecalcStyle() {
+css::CSSApplyContext ShadowTree::ApplyContext() const {
   css::CSSApplyContext context;
   context.viewport_width = viewport_size_.width;
   context.viewport_height = viewport_size_.height;
@@ -178,6 +178,12 @@ void ShadowTree::RecalcStyle() {
   context.safe_area_inset_right = safe_area_.right;
   context.safe_area_inset_bottom = safe_area_.bottom;
   context.safe_area_inset_left = safe_area_.left;
+  context.feature_flags = host_.feature_flags;
+  return context;
+}
+
+void ShadowTree::RecalcStyle() {
+  css::CSSApplyContext context = ApplyContext();
   context.preload_image = host_.preload_image;
 
   style_engine_.ApplyStylesheets();

@@ -65,6 +65,9 @@ class ShadowTree final : public SchedulerClient {
   void SetAccessibilityEnabled(bool enabled);
   bool accessibility_enabled() const { return accessibility_enabled_; }
 
+  // What lengths refer to, but for font sizes.
+  css::CSSApplyContext ApplyContext() const;
+
   void MarkNeedsRecalcStyle();
   // An update cycle: styles, elements that asked for it, then the widgets.
   void Update();

@@ -132,18 +132,6 @@ const ElementClass kNestedScrollBodyElement = {
     .tags = {"nestedscrollbody"},
     .make = &MakeElement<ShadowNode>};
 
-static constexpr ScriptMember kPickerViewColumnMembers[] = {{"onChangeEvent"},
-                                                            {"onStartEvent"},
-                                                            {"onEndEvent"},
-                                                            {"setCurrent"},
-                                                            {"setImmediateChangeChanged"},
-                                                            {"setIndicatorStyle"}};
-const ElementClass kPickerViewColumnElement = {
-    .script = {"PickerViewColumnShadowNode", {kNodeMembers, kPickerViewColumnMembers}},
-    .type = ShadowNodeType::kPickerViewColumn,
-    .tags = {"picker-view-column", "zt-picker-view-column"},
-    .make = &MakeElement<ShadowNode>};
-
 static constexpr ScriptMember kSnapshotMembers[] = {{"takeSnapshot"}};
 const ElementClass kSnapshotElement = {
     .script = {"SnapshotShadowNode", {kNodeMembers, kSnapshotMembers}},

@@ -1,0 +1,107 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "tarnwell/css/developer_log.h"
+#include "tarnwell/shadow/node_factory.h"
+#include "tarnwell/shadow/tests/script_call_double.h"
+#include "tarnwell/widgets/tests/widget_document.h"
+
+namespace tarnwell {
+namespace {
+
+using binding::PlainJSValue;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+class PickerViewColumnTest : public testing::Test {
+ protected:
+  PickerViewColumnTest()
+      : column(NodeFactory::Create(base::AtomString::FromUtf8("empty"),
+                                   base::AtomString::FromUtf8("picker-view-column"), page.tree())) {
+    node().SetId(base::AtomString::FromUtf8("c"));
+    page.root().AppendChild(node());
+    page.Update();
+  }
+
+  ShadowNode& node() { return static_cast<ShadowNode&>(*column); }
+
+  // As a script does it; an Error as its message.
+  std::string Call(std::string_view name, std::vector<PlainJSValue> arguments) {
+    for (const auto& members : node().script_class()->members) {
+      for (const binding::ScriptMember& member : members) {
+        if (member.name != name) continue;
+        binding::ScriptCallDouble call(&node(), std::move(arguments));
+        if (call.count() < member.least) return member.message;
+        try {
+          member.call(call);
+        } catch (const binding::ScriptError& error) {
+          return error.message;
+        }
+        return "";
+      }
+    }
+    return "no such member";
+  }
+
+  std::vector<std::string> CallsOfIndicator(const char* style) {
+    return page.CallsOf([&] { Call("setIndicatorStyle", {style}); });
+  }
+
+  WidgetDocument page;
+  const base::RefPtr<Node> column;
+};
+
+TEST_F(PickerViewColumnTest, TheIndicatorSendsWhatDiffers) {
+  std::vector<std::string> told;
+  css::SetDeveloperLogHandler([&](auto, const std::string& text) { told.push_back(text); });
+  EXPECT_THAT(
+      CallsOfIndicator("height:50px;background-color:red"),
+      ElementsAre("UpdatePickerColumnIndicatorBackgroundColor(c.PickerViewColumn, #ffff0000)",
+                  "UpdatePickerColumnIndicatorHeight(c.PickerViewColumn, 50)"));
+  EXPECT_THAT(
+      CallsOfIndicator("height:50px"),
+      ElementsAre("UpdatePickerColumnIndicatorBackgroundColor(c.PickerViewColumn, #ffffffff)"));
+  EXPECT_THAT(CallsOfIndicator("border:1px solid red"),
+              ElementsAre("UpdatePickerColumnIndicatorBorder(c.PickerViewColumn)",
+                          "UpdatePickerColumnIndicatorHeight(c.PickerViewColumn, 34)"));
+  EXPECT_TRUE(told.empty());
+  EXPECT_THAT(CallsOfIndicator("width:10px"),
+              ElementsAre("UpdatePickerColumnIndicatorBorder(c.PickerViewColumn)"));
+  EXPECT_THAT(told, ElementsAre("[picker-view] indicator-style unsupported kWidth"));
+  css::SetDeveloperLogHandler(nullptr);
+}
+
+TEST_F(PickerViewColumnTest, MethodsCheckWhatTheyGet) {
+  const struct {
+    const char* name;
+    std::vector<PlainJSValue> arguments;
+    std::string error;
+    std::string slot_call;
+  } kCases[] = {
+      {"setCurrent", {2.9}, "", "UpdatePickerColumnCurrent(c.PickerViewColumn, 2)"},
+      {"setCurrent", {"2"}, "SetCurrent expects 1 integer number parameters", ""},
+      {"setCurrent", {}, "SetCurrent expects 1 parameters", ""},
+      {"setCurrent", {-1}, "", "UpdatePickerColumnCurrent(c.PickerViewColumn, -1)"},
+      {"setImmediateChangeChanged",
+       {PlainJSValue::Object()},
+       "SetImmediateChangeChanged expects 1 bool parameters",
+       ""},
+      {"setImmediateChangeChanged",
+       {true},
+       "",
+       "UpdatePickerColumnImmediateChange(c.PickerViewColumn, 1)"},
+      {"setIndicatorStyle", {7}, "", ""},
+  };
+  for (const auto& [name, arguments, error, slot_call] : kCases) {
+    std::string found;
+    const auto calls = page.CallsOf([&] { found = Call(name, arguments); });
+    EXPECT_EQ(found, error);
+    EXPECT_EQ(calls, slot_call.empty() ? std::vector<std::string>() : std::vector{slot_call});
+  }
+}
+
+}  // namespace
+}  // namespace tarnwell
