@@ -46,8 +46,8 @@ bool Parse(std::string_view text, bool& value) {
   value = text == "true";
   return value || text == "false";
 }
-bool Parse(std::string_view text, std::string& value) {
-  value = text;
+bool Parse(std::string_view text, const char*& value) {
+  value = strndup(text.data(), text.size());  // for good
   return true;
 }
 template <std::integral Number>
@@ -97,6 +97,8 @@ char* Zone::Copy(std::string_view bytes) {
   auto& block = blocks_.emplace_back(std::make_unique_for_overwrite<char[]>(bytes.size() + 1));
   std::memcpy(block.get(), bytes.data(), bytes.size());
   block[bytes.size()] = '\0';
+  size_ += bytes.size() + 1;
+  total_size_ += bytes.size() + 1;
   return block.get();
 }
 

@@ -41,7 +41,7 @@ HeapObject& CanonicalTable::Canonicalize(HeapObject& object) {
   return object;
 }
 
-void CanonicalTable::VisitRoots(Heap::Marker& marker) const {
+void CanonicalTable::VisitRoots(RootVisitor& marker) const {
   for (const auto& [hash, object] : objects_) marker.Visit(object->value());
 }
 

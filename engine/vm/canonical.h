@@ -13,7 +13,7 @@ class CanonicalTable {
   // An earlier object of the same content, or this one. What it refers to has to be canonical.
   HeapObject& Canonicalize(HeapObject& object);
 
-  void VisitRoots(Heap::Marker& marker) const;
+  void VisitRoots(RootVisitor& marker) const;
 
  private:
   std::unordered_multimap<size_t, HeapObject*> objects_;  // by hash

@@ -2,6 +2,7 @@
 
 #include <new>
 
+#include "engine/vm/instance_printer.h"
 #include "engine/vm/lib/string.h"
 #include "engine/vm/vm_entry.h"
 
@@ -119,7 +120,19 @@ const char* ProgramError::what() const noexcept { return state_->text.c_str(); }
 
 void Raise(Value error) { throw ProgramError(error); }
 
-void Throw(Value exception) { Raise(NewUnhandledException(CurrentIsolate("Throw"), exception)); }
+void Throw(Value exception) {
+  Isolate& isolate = CurrentIsolate("Throw");
+  const Value error = NewUnhandledException(isolate, exception);
+  LogThrown(isolate.group, To<UnhandledException>(error));
+  Raise(error);
+}
+
+void LogThrown(IsolateGroup& group, const UnhandledException& error) {
+  if (!flags.print_stacktrace_at_throw) return;
+  Log(Stream::kError, "Exception '" + ToText(error.exception, group.classes) + "' thrown:\n");
+  Log(Stream::kError, StackTraceText(group, To<StackTrace>(error.stack_trace)) + "\n");
+  Log(Stream::kError, "Exception detail: " + ToCStringWithFields(group, error.exception, 0) + "\n");
+}
 
 void ThrowError(std::string_view message) { ThrowError(kErrorClass, message); }
 

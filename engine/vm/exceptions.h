@@ -16,6 +16,9 @@ Value NewStackTrace(const Isolate& isolate);
 Value NewUnhandledException(const Isolate& isolate, Value exception);
 Value NewUnhandledException(const Isolate& isolate, Value exception, Value stack_trace);
 
+// In detail, if the flag print_stacktrace_at_throw asks for it.
+void LogThrown(IsolateGroup& group, const UnhandledException& error);
+
 // Every error sets out here: delivers an error object to whoever catches it.
 [[noreturn]] void Raise(Value error);
 // A misuse of the machine, as opposed to an exception that a program would catch.

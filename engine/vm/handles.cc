@@ -27,7 +27,7 @@ void HandleStack::Release(const Mark& mark) {
   limit_ = blocks_[block_].get() + kBlockLength;
 }
 
-void HandleStack::VisitRoots(Heap::Marker& marker) const {
+void HandleStack::VisitRoots(RootVisitor& marker) const {
   for (size_t block = 0; block < block_; ++block) {
     marker.Visit(blocks_[block].get(), blocks_[block].get() + kBlockLength);
   }

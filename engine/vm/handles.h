@@ -26,7 +26,7 @@ class HandleStack {
   Mark mark() const { return {block_, top_}; }
   void Release(const Mark& mark);  // everything made since then
 
-  void VisitRoots(Heap::Marker& marker) const;
+  void VisitRoots(RootVisitor& marker) const;
 
  private:
   static constexpr size_t kBlockLength = 1024;

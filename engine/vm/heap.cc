@@ -142,6 +142,16 @@ void Heap::AddExternal(int64_t bytes) {
   if (bytes > 0) allocated_since_collection_ += bytes;
 }
 
+void Heap::AddWords(HeapObject& instance, std::vector<Value> words) {
+  instance.flags |= HeapObject::kHasAddedFields;
+  added_words_[&instance] = std::move(words);
+}
+
+std::span<Value> Heap::AddedWords(HeapObject& instance) {
+  const auto found = added_words_.find(&instance);
+  return found == added_words_.end() ? std::span<Value>() : std::span(found->second);
+}
+
 // ---- Marking --------------------------------------------------------------------------------
 
 void Heap::Marker::Visit(Value value) {
@@ -157,6 +167,9 @@ void Heap::Marker::Finish() {
     pending_.pop_back();
     const References references = ReferencesOf(object);
     Visit(references.begin, references.end);
+    if (object->flags & HeapObject::kHasAddedFields) {
+      for (Value word : heap_.AddedWords(*object)) Visit(word);
+    }
     if (NativeObject* owned = OwnedObject(object)) owned->Visit(*this);
   }
 }
@@ -165,6 +178,8 @@ void Heap::Marker::Finish() {
 
 std::vector<std::unique_ptr<NativeObject>> Heap::Sweep() {
   Orphans orphans;
+  std::erase_if(added_words_,
+                [](const auto& entry) { return !(entry.first->flags & HeapObject::kMarked); });
   used_ = 0;
   for (Cells& cells : cells_) cells.free = nullptr;
   std::erase_if(pages_, [&](std::unique_ptr<Page>& page) {
@@ -190,25 +205,16 @@ std::vector<std::unique_ptr<NativeObject>> Heap::Sweep() {
     return true;
   });
   allocated_since_collection_ = 0;
-  budget_ = std::max(kSmallestBudget, used_ + external_);
+  budget_ = std::max<int64_t>(kSmallestBudget, used_ + external_);
   return orphans;
 }
 
 std::vector<std::unique_ptr<NativeObject>> Heap::TakeOwnedObjects() {
   Orphans orphans;
-  const auto take = [&](HeapObject* object) {
-    if (NativeObject* owned = OwnedObject(object)) orphans.emplace_back(owned);
-    object->flags &= ~HeapObject::kStandsForObject;
-  };
-  for (const auto& page : pages_) {
-    for (char* cell = page->memory.get(); cell != page->end; cell += page->cell_size) {
-      HeapObject* object = reinterpret_cast<HeapObject*>(cell);
-      if (object->class_id != kFreeCell) take(object);
-    }
-  }
-  for (const LargeObject& large : large_objects_) {
-    take(reinterpret_cast<HeapObject*>(large.memory.get()));
-  }
+  ForEach([&](HeapObject& object) {
+    if (NativeObject* owned = OwnedObject(&object)) orphans.emplace_back(owned);
+    object.flags &= ~HeapObject::kStandsForObject;
+  });
   return orphans;
 }
 

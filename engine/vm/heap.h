@@ -11,11 +11,44 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/vm/object.h"
 
 namespace vm {
+
+// Who holds an object without being one.
+enum class RootKind { kUnknown, kPersistentHandle, kLocalHandle, kStack };
+
+class RootVisitor : public Visitor {
+ public:
+  using Visitor::Visit;
+  void Visit(const Value* begin, const Value* end) {
+    for (; begin != end; ++begin) Visit(*begin);
+  }
+  RootKind kind = RootKind::kUnknown;  // of what comes next
+
+ protected:
+  ~RootVisitor() = default;
+};
+
+// A figure that one thread changes and others may read.
+class Gauge {
+ public:
+  Gauge(int64_t value) : value_(value) {}
+  operator int64_t() const { return value_.load(std::memory_order_relaxed); }
+  Gauge& operator=(int64_t value) {
+    value_.store(value, std::memory_order_relaxed);
+    return *this;
+  }
+  Gauge& operator+=(int64_t change) { return *this = *this + change; }
+  Gauge& operator-=(int64_t change) { return *this = *this - change; }
+
+ private:
+  std::atomic<int64_t> value_;
+};
 
 class Heap {
  public:
@@ -43,17 +76,39 @@ class Heap {
   }
   static inline std::atomic<bool> favors_latency = false;  // for all heaps
 
-  // Follows references from the roots. Depth costs no stack.
-  class Marker final : public Visitor {
-   public:
-    using Visitor::Visit;
-    void Visit(Value value) override;
-    void Visit(const Value* begin, const Value* end) {
-      for (; begin != end; ++begin) Visit(*begin);
+  // ---- Words that an instance got after it was made ----
+
+  Value& WordOf(HeapObject& instance, size_t index) {
+    return index < instance.size_words ? instance.words()[index]
+                                       : added_words_.at(&instance)[index - instance.size_words];
+  }
+  void AddWords(HeapObject& instance, std::vector<Value> words);
+  std::span<Value> AddedWords(HeapObject& instance);
+
+  // Calls `visit` with every object, those that nobody needs any more too.
+  template <typename Visit>
+  void ForEach(Visit visit) const {
+    for (const auto& page : pages_) {
+      for (char* cell = page->memory.get(); cell != page->end; cell += page->cell_size) {
+        HeapObject* object = reinterpret_cast<HeapObject*>(cell);
+        if (object->class_id != kFreeCell) visit(*object);
+      }
     }
+    for (const LargeObject& large : large_objects_) {
+      visit(*reinterpret_cast<HeapObject*>(large.memory.get()));
+    }
+  }
+
+  // Follows references from the roots. Depth costs no stack.
+  class Marker final : public RootVisitor {
+   public:
+    explicit Marker(Heap& heap) : heap_(heap) {}
+    using RootVisitor::Visit;
+    void Visit(Value value) override;
     void Finish();  // until everything reachable is marked
 
    private:
+    Heap& heap_;
     std::vector<HeapObject*> pending_;
   };
   static bool IsMarked(Value value) {
@@ -124,9 +179,11 @@ class Heap {
   std::vector<Memory> empty_pages_;
   std::vector<LargeObject> large_objects_;
 
-  int64_t used_ = 0;
-  int64_t capacity_ = 0;
-  int64_t external_ = 0;
+  std::unordered_map<HeapObject*, std::vector<Value>> added_words_;
+
+  Gauge used_ = 0;
+  Gauge capacity_ = 0;
+  Gauge external_ = 0;
   int64_t allocated_since_collection_ = 0;  // with what was added outside the heap
   int64_t budget_ = kSmallestBudget;
 };

@@ -28,6 +28,15 @@ LiveIsolates& live() {
   return live;
 }
 
+struct AllGroups {
+  std::mutex mutex;
+  std::vector<const IsolateGroup*> groups;
+};
+AllGroups& all_groups() {
+  static auto& all_groups = *new AllGroups;
+  return all_groups;
+}
+
 uintptr_t FindStackLimit() {
   pthread_attr_t attributes;
   if (pthread_getattr_np(pthread_self(), &attributes) != 0) return 0;
@@ -100,7 +109,20 @@ IsolateGroup::IsolateGroup(std::string name, void* data)
       data(data),
       // Each table recognises its own handles.
       persistent_handles(NextTableMark()),
-      weak_handles(NextTableMark()) {}
+      weak_handles(NextTableMark()) {
+  const std::lock_guard guard(all_groups().mutex);
+  all_groups().groups.push_back(this);
+}
+
+IsolateGroup::~IsolateGroup() {
+  const std::lock_guard guard(all_groups().mutex);
+  std::erase(all_groups().groups, this);
+}
+
+void IsolateGroup::ForEach(const std::function<void(const IsolateGroup&)>& visit) {
+  const std::lock_guard guard(all_groups().mutex);
+  for (const IsolateGroup* group : all_groups().groups) visit(*group);
+}
 
 Isolate& IsolateGroup::NewIsolate(std::string name, void* data) {
   Isolate& isolate =
@@ -208,19 +230,36 @@ const ArgumentsDescriptor& IsolateGroup::PlainDescriptor(int64_t count) {
   return *plain_descriptors_[count];
 }
 
+void IsolateGroup::RestoreTables(const ProgramTables& tables) {
+  static_cast<ProgramTables&>(*this) = tables;
+  plain_descriptors_.clear();  // some of them may not be in the table any more
+}
+
 // ---- Collecting -----------------------------------------------------------------------------
 
 void IsolateGroup::Collect(Thread& thread) {
   const int64_t start = TimelineMicros();
-  Heap::Marker marker;
+  Heap::Marker marker(heap);
   VisitRoots(marker);
   marker.Finish();
   const std::vector<Finalizer> finalizers = ClearWeakHandles();
   heap.Sweep().clear();
   last_collection_micros_ = TimelineMicros() - start;
 
-  if (finalizers.empty()) return;
-  // As if the thread had left its isolate: others may run in the group meanwhile.
+  if (is_reloading_) {
+    waiting_finalizers_.insert(waiting_finalizers_.end(), finalizers.begin(), finalizers.end());
+  } else if (!finalizers.empty()) {
+    RunFinalizersOutside(thread, finalizers);
+  }
+}
+
+void IsolateGroup::EndReload(Thread& thread) {
+  is_reloading_ = false;
+  const auto finalizers = std::exchange(waiting_finalizers_, {});
+  if (!finalizers.empty()) RunFinalizersOutside(thread, finalizers);
+}
+
+void IsolateGroup::RunFinalizersOutside(Thread& thread, const std::vector<Finalizer>& finalizers) {
   Isolate* isolate = std::exchange(thread.isolate, nullptr);
   const bool may_raise = std::exchange(thread.may_raise, false);
   lock_.unlock();
@@ -230,7 +269,7 @@ void IsolateGroup::Collect(Thread& thread) {
   thread.isolate = isolate;
 }
 
-void IsolateGroup::VisitRoots(Heap::Marker& marker) const {
+void IsolateGroup::VisitRoots(RootVisitor& marker) const {
   symbols.VisitRoots(marker);
   canonical.VisitRoots(marker);
   marker.Visit(interpreter_objects);
@@ -240,11 +279,15 @@ void IsolateGroup::VisitRoots(Heap::Marker& marker) const {
   }
   for (const Library* library : libraries) marker.Visit(library->value());
   for (Value member : patch_table) marker.Visit(member);
+  marker.kind = RootKind::kPersistentHandle;
   persistent_handles.ForEach([&](Value value) { marker.Visit(value); });
   for (const auto& isolate : isolates_) {
+    marker.kind = RootKind::kLocalHandle;
     isolate->handles.VisitRoots(marker);
+    marker.kind = RootKind::kUnknown;
     for (Value value : isolate->static_fields) marker.Visit(value);
     for (Value closure : isolate->microtasks) marker.Visit(closure);
+    marker.kind = RootKind::kStack;
     WalkFrames(*isolate, [&](const Frame& frame) {
       marker.Visit(frame.function.value());
       marker.Visit(frame.arguments.values, frame.arguments.values + frame.arguments.count);

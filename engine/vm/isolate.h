@@ -83,9 +83,21 @@ class Isolate {
   std::vector<Scope> scopes_;
 };
 
-class IsolateGroup {
+// What describes the program of a group. An update that is taken back leaves all of it as it was.
+struct ProgramTables {
+  ClassTable classes;
+  std::vector<Library*> libraries;  // the first is the root library
+  // Functions and fields by patch slot. Calls look here each time, so a replacement takes effect at
+  // once.
+  std::vector<Value> patch_table;
+  std::vector<Value> initial_static_fields;  // absent where an initializer tells
+  CanonicalTable canonical;
+};
+
+class IsolateGroup : public ProgramTables {
  public:
   IsolateGroup(std::string name, void* data);
+  ~IsolateGroup();
 
   const std::string name;
   void* const data;
@@ -105,7 +117,6 @@ class IsolateGroup {
   // ---- The heap ----
   Heap heap;
   SymbolTable symbols;
-  CanonicalTable canonical;
   PersistentHandles persistent_handles;
   WeakHandles weak_handles;
 
@@ -116,11 +127,25 @@ class IsolateGroup {
   }
   void Collect(Thread& thread);
   void NotifyIdle(Thread& thread, int64_t deadline);
+  void VisitRoots(RootVisitor& marker) const;
+
+  // ---- Updates ----
+  // One at most takes effect.
+  bool reload_attempted = false;
+  bool reloaded = false;
+  // While an update changes the program nobody else may run in it, so finalizers wait.
+  void BeginReload() { is_reloading_ = true; }
+  void EndReload(Thread& thread);
+  bool is_reloading() const { return is_reloading_; }
+  // Puts back what an update has changed.
+  void RestoreTables(const ProgramTables& tables);
+  const std::vector<std::unique_ptr<Isolate>>& isolates() const { return isolates_; }
+
+  // All groups of the process, in the order in which they were made. Other threads may run in them.
+  static void ForEach(const std::function<void(const IsolateGroup&)>& visit);
 
   // ---- The program ----
-  ClassTable classes;
-  uint32_t image_classes = 0;       // how many of them the program image declares
-  std::vector<Library*> libraries;  // the first is the root library
+  uint32_t image_classes = 0;  // how many of the classes the program image declares
 
   // What a loaded kernel brings. Whoever adds or replaces members calls ProgramChanged afterwards.
   void AddClass(Class& klass);
@@ -141,11 +166,7 @@ class IsolateGroup {
   // For calls with `count` positional arguments and nothing else.
   const ArgumentsDescriptor& PlainDescriptor(int64_t count);
 
-  // Functions and fields by patch slot. Calls look here each time, so a replacement takes effect at
-  // once.
-  std::vector<Value> patch_table;
   uint32_t first_reference = 0;  // of the program image; slot 0 and the first program class
-  std::vector<Value> initial_static_fields;  // absent where an initializer tells
   // What the interpreter keeps for the group, and the part of it that lies in the heap.
   std::shared_ptr<void> interpreter_data;
   Value interpreter_objects;
@@ -156,15 +177,18 @@ class IsolateGroup {
     void* peer;
   };
 
-  void VisitRoots(Heap::Marker& marker) const;
   // Of the handles whose objects aren't marked.
   std::vector<Finalizer> ClearWeakHandles();
   void RunFinalizers(const std::vector<Finalizer>& finalizers) const;
+  // As if the thread had left its isolate: others may run in the group meanwhile.
+  void RunFinalizersOutside(Thread& thread, const std::vector<Finalizer>& finalizers);
 
   std::mutex lock_;  // held by the thread that runs in the group
   std::vector<std::unique_ptr<Isolate>> isolates_;
   std::vector<const ArgumentsDescriptor*> plain_descriptors_;
   int64_t last_private_key_ = 0;
+  bool is_reloading_ = false;
+  std::vector<Finalizer> waiting_finalizers_;
   int64_t last_collection_micros_ = 0;  // how long it took
 };
 

@@ -97,6 +97,7 @@ struct HeapObject {
     kMarked = 1,           // reached by the running collection
     kStandsForObject = 2,  // the first native field is a NativeObject, which it owns
     kImmutable = 4,        // a constant list, set or map: writing to it throws
+    kHasAddedFields = 8,   // an update has given it more words: Heap::WordOf finds them
   };
   // In `raw_words`: the object holds no references at all.
   static constexpr uint8_t kNoReferences = UINT8_MAX;
@@ -531,7 +532,8 @@ struct ParameterTypeCheck : HeapObject {
 struct SubtypeTestCache : HeapObject {
   static constexpr ClassId kClass = kSubtypeTestCacheClass;
   static constexpr uint8_t kRawWords = 1;
-  int64_t class_id;
+  uint32_t class_id;
+  uint32_t program_version;  // an update may change what a class is
   Value instance_type_arguments;
   Value type;
 };

@@ -171,12 +171,12 @@ HeapObject& NewInstance(IsolateGroup& group, Class& klass) {
   return instance;
 }
 
-Value& InstanceWord(const IsolateGroup& group, const Field& field, Value instance) {
+Value& InstanceWord(IsolateGroup& group, const Field& field, Value instance) {
   if (!instance.IsHeapObject() || !IsSubclass(&ClassOf(group, instance), To<Class>(field.owner))) {
     ThrowError(MemberText(field.name) + " isn't a field of " + ToText(instance, group.classes) +
                ".");
   }
-  return ObjectAt(instance)->words()[WordOf(group, field, instance)];
+  return group.heap.WordOf(*ObjectAt(instance), WordOf(group, field, instance));
 }
 
 int64_t WordOf(const IsolateGroup& group, const Field& field, Value instance) {
@@ -207,13 +207,14 @@ void WriteField(Isolate& isolate, Field& field, Value instance, Value value) {
 Value GetMember(Thread& thread, Value container, std::string_view name) {
   Isolate& isolate = *thread.isolate;
   IsolateGroup& group = isolate.group;
-  const auto [klass, side] = MembersOf(group, container);
+  const Members members = MembersOf(group, container);
+  const Side side = members.side;
   const Value receiver = side == Side::kStatic ? Value::Absent() : container;
 
   Field* field = nullptr;
   Function* getter = nullptr;
   Function* method = nullptr;
-  WalkLevels(group, klass, side, [&](const Class& level) {
+  WalkLevels(group, members.klass, side, [&](const Class& level) {
     const Library& library = To<Library>(level.library);
     const Value symbol = FindMemberSymbol(group, library, name);
     const Value getter_symbol = FindMemberSymbol(group, library, "get:" + std::string(name));

@@ -65,7 +65,7 @@ Closure& NewClosure(IsolateGroup& group, Function& function, Value bound);
 int64_t WordOf(const IsolateGroup& group, const Field& field, Value instance);
 
 // The place of a field, which may be absent there. Throws when the instance doesn't have the field.
-Value& InstanceWord(const IsolateGroup& group, const Field& field, Value instance);
+Value& InstanceWord(IsolateGroup& group, const Field& field, Value instance);
 
 // The instance is absent for a static field. The initializer runs if it hasn't yet.
 Value ReadField(Isolate& isolate, Field& field, Value instance);

@@ -16,7 +16,7 @@ Value SymbolTable::Find(std::string_view name) const {
   return found == symbols_.end() ? Value() : found->second;
 }
 
-void SymbolTable::VisitRoots(Heap::Marker& marker) const {
+void SymbolTable::VisitRoots(RootVisitor& marker) const {
   for (const auto& [name, symbol] : symbols_) marker.Visit(symbol);
 }
 

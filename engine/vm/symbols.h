@@ -17,7 +17,7 @@ class SymbolTable {
   // The symbol, or null when nothing in the program has this name.
   Value Find(std::string_view name) const;
 
-  void VisitRoots(Heap::Marker& marker) const;
+  void VisitRoots(RootVisitor& marker) const;
 
  private:
   struct Hash {

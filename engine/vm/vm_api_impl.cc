@@ -384,9 +384,11 @@ Dart_PerformanceMode Dart_SetPerformanceMode(Dart_PerformanceMode mode) {
 
 int64_t Dart_TimelineGetMicros() { return TimelineMicros(); }
 
-int64_t Dart_GetCurrentIsolateUsedMemory() { return CurrentIsolate(__func__).group.heap.used(); }
+int64_t Dart_GetCurrentIsolateUsedMemory() {
+  return Zone::total_size() + CurrentIsolate(__func__).group.heap.used();
+}
 int64_t Dart_GetCurrentIsolateAllocatedMemory() {
-  return CurrentIsolate(__func__).group.heap.capacity();
+  return Zone::total_size() + CurrentIsolate(__func__).group.heap.capacity();
 }
 
 // ---- The table ------------------------------------------------------------------------------

@@ -29,7 +29,7 @@ class StackPositions {
 // The functions that the interpreter runs inside one frame of the machine.
 class InterpretedFrames {
  public:
-  virtual void VisitRoots(Heap::Marker& marker) const = 0;
+  virtual void VisitRoots(RootVisitor& marker) const = 0;
   virtual void AppendTo(StackPositions& positions) const = 0;  // the innermost first
 
  protected:

@@ -290,6 +290,27 @@ VM_API int64_t Dart_TimelineGetMicros();
 VM_API int64_t Dart_GetCurrentIsolateUsedMemory();
 VM_API int64_t Dart_GetCurrentIsolateAllocatedMemory();
 
+// ---- Updates and reports --------------------------------------------------------------------
+// Defined by the interpreter of bytecode, in engine_changes/runtime/vm.
+
+// Applies an update kernel to the program of the current isolate's group. `kernel` comes from
+// malloc() and belongs to the machine from now on. True when the program has changed, which happens
+// once at most; the first and last argument have no effect. [isolate]
+VM_API bool Dart_ReloadKernel(void* reserved, uint8_t* kernel, intptr_t size, bool reserved_flag);
+VM_API bool Dart_IsReloadEnabled();  // true
+VM_API bool Dart_IsReloading();      // false
+
+// Gets the reports of updates and memory as JSON, with the current isolate's data. Returns null, or
+// a text to free(): a callback has to be removed by null before another one is set. [any thread]
+using Dart_ReportJSONCallback = void (*)(const char* json, intptr_t length, void* isolate_data);
+VM_API char* Dart_SetReportJSONCallback(Dart_ReportJSONCallback callback);
+// Reports the memory of the whole process; true, or an error without a callback. [isolate]
+VM_API Dart_Handle Dart_ReportMemoryUsage();
+// What keeps an object alive, as a list: the kind of root, then an array for each object on the way
+// from it. A null pointer when only a weak handle refers to it. [isolate]
+VM_API Dart_Handle Dart_ReportObjectLeaked(Dart_Handle object);
+VM_API Dart_Handle Dart_ReadAllBytecode();  // always an error: code is read when it is needed
+
 // ---- The table ------------------------------------------------------------------------------
 
 // How code that isn't linked against the machine finds it: the array ends with a null name, and a

@@ -35,7 +35,10 @@ void KernelFatal(const char* format, ...) {
   va_start(arguments, format);
   std::vsnprintf(text, sizeof(text), format, arguments);
   va_end(arguments);
-  if (kernel_errors_are_raised) RaiseCompilationError(text);
+  const Isolate* isolate = Thread::Current().isolate;
+  if (kernel_errors_are_raised || (isolate && isolate->group.reload_attempted)) {
+    RaiseCompilationError(text);
+  }
   Fatal("%s", text);
 }
 

@@ -24,8 +24,12 @@ void CompleteOne(IsolateGroup& group, Class& klass) {
       if (superclass->instance_words == 0 || superclass->is_enum) {
         RaiseCompilationError(ToText(superclass->value(), group.classes) + " can't be extended.");
       }
-      klass.native_fields = superclass->native_fields;
-      klass.stands_for_objects = superclass->stands_for_objects;
+      // What an update declares anew keeps what no kernel tells.
+      const bool is_replaced = group.old_class_of && group.old_class_of(klass);
+      if (!is_replaced) {
+        klass.native_fields = superclass->native_fields;
+        klass.stands_for_objects = superclass->stands_for_objects;
+      }
       klass.type_arguments_word = superclass->type_arguments_word;
       klass.type_argument_count = superclass->type_argument_count + klass.own_type_parameters;
     } else {

@@ -96,7 +96,7 @@ void Activation::PushFrame(Function& function, std::span<const Value> arguments)
   pc = bytecode().instructions;
 }
 
-void Activation::VisitRoots(Heap::Marker& marker) const {
+void Activation::VisitRoots(RootVisitor& marker) const {
   marker.Visit(base, sp + 1);
   marker.Visit(exception_);
   marker.Visit(stack_trace_);
@@ -122,8 +122,10 @@ void Activation::AppendTo(StackPositions& positions) const {
 
 bool Activation::Throw(Value exception, Value stack_trace) {
   if (stack_trace.IsNull() || !As<StackTrace>(stack_trace)) stack_trace = NewStackTrace(isolate);
+  const Value error = NewUnhandledException(isolate, exception, stack_trace);
+  LogThrown(group, To<UnhandledException>(error));
   if (FindHandler(exception, stack_trace)) return false;
-  Raise(NewUnhandledException(isolate, exception, stack_trace));
+  Raise(error);
 }
 
 // Whoever called left its own place in order, but something further in may have failed while
@@ -183,8 +185,8 @@ Trace& CurrentTrace() {
 }
 
 void WriteTrace(Trace& trace, const std::string& line) {
-  if (flags.interpreter_trace_file.empty()) return Log(Stream::kOutput, line);
-  if (!trace.file) trace.file = std::fopen(flags.interpreter_trace_file.c_str(), "a");
+  if (!flags.interpreter_trace_file) return Log(Stream::kOutput, line);
+  if (!trace.file) trace.file = std::fopen(flags.interpreter_trace_file, "a");
   if (!trace.file || trace.written + line.size() > flags.interpreter_trace_file_max_bytes) return;
   trace.written += line.size();
   std::fputs(line.c_str(), trace.file);

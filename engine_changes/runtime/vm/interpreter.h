@@ -60,7 +60,7 @@ class Activation final : public InterpretedFrames {
   void PushFrame(Function& function, std::span<const Value> arguments);
   Value Run();
 
-  void VisitRoots(Heap::Marker& marker) const override;
+  void VisitRoots(RootVisitor& marker) const override;
   void AppendTo(StackPositions& positions) const override;
 
   const ArgumentsDescriptor* descriptor = nullptr;  // of the newest call; null: not known any more

@@ -49,8 +49,9 @@ std::string WrongArguments(const Function& function, const ArgumentsDescriptor& 
                      std::to_string(descriptor.positional - receivers) + " arguments";
   if (auto* names = As<Array>(descriptor.names)) {
     for (int64_t i = 0; i < names->length(); ++i) {
-      text += i == 0 ? " and " : ", ";
-      text += "'" + MemberText(names->data()[i]) + "'";
+      text += i == 0 ? " and '" : ", '";
+      text += MemberText(names->data()[i]);
+      text += '\'';
     }
   }
   text += ", but takes " + std::to_string(signature.required);
@@ -783,8 +784,9 @@ void Activation::DoExecute(int opcode, int32_t a, int32_t e) {
       TypeObject& type = TypeIn(sp[-1]);
       const Value arguments = TypeArgumentsOf(group, value);
       const bool cachable = type.is_instantiated && !As<Closure>(value) && !As<Record>(value);
-      const int64_t class_id = ClassIdOf(value);
-      if (!cachable || cache.class_id != class_id || cache.type != type.value() ||
+      const uint32_t class_id = ClassIdOf(value);
+      if (!cachable || cache.program_version != group.program_version ||
+          cache.class_id != class_id || cache.type != type.value() ||
           cache.instance_type_arguments != arguments) {
         if (!IsInstanceOf(group, value, type, sp[-3], sp[-2])) {
           ThrowNotAssignable(group, TypeOf(group, value), Instantiate(group, type, sp[-3], sp[-2]),
@@ -792,6 +794,7 @@ void Activation::DoExecute(int opcode, int32_t a, int32_t e) {
         }
         if (cachable) {
           cache.class_id = class_id;
+          cache.program_version = group.program_version;
           cache.type = type.value();
           cache.instance_type_arguments = arguments;
         }

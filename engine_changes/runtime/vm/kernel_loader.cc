@@ -128,6 +128,39 @@ Value KernelLoader::LoadProgram(bool process_pending_classes) {
   }
 }
 
+std::vector<Value> KernelLoader::LibraryUrls() {
+  std::vector<Value> urls;
+  if (info_.bytecode_component.IsNull()) return urls;
+  BytecodeReaderHelper helper(group_, info_);
+  helper.reader().set_offset(helper.Slot(kLibraryIndexOffset));
+  for (int64_t left = helper.Slot(kNumLibraries); left > 0; --left) {
+    urls.push_back(helper.ReadObject());
+    helper.reader().ReadUInt();
+  }
+  return urls;
+}
+
+std::vector<Library*> KernelLoader::FindModifiedLibraries(IsolateGroup& group,
+                                                          const Program& program) {
+  std::vector<Library*> modified;
+  const std::vector<int64_t> offsets = IndexPrograms(program.kernel_data);
+  for (size_t i = 0; i + 1 < offsets.size(); ++i) {
+    const char* error = nullptr;
+    const auto component = Program::ReadFrom(
+        program.kernel_data.subspan(offsets[i], offsets[i + 1] - offsets[i]), &error);
+    if (!component) KernelFatal("Failed to load kernel file: %s", error);
+    for (Value url : KernelLoader(group, *component).LibraryUrls()) {
+      const std::string text = ToText(url, group.classes);
+      Library* library = FindLibrary(group, text);
+      const bool is_fixed = text == "dart:core" || text == "dart:nativewrappers";
+      if (library && !is_fixed && std::ranges::find(modified, library) == modified.end()) {
+        modified.push_back(library);
+      }
+    }
+  }
+  return modified;
+}
+
 void KernelLoader::ReadConstants() {
   const Reader table(info_.constants_table);
   const uint32_t count = table.UInt32At(table.size() - 4);

@@ -22,7 +22,11 @@ class KernelLoader {
 
   KernelProgramInfo& info() { return info_; }
 
+  // The libraries of the group that an update declares anew, each once.
+  static std::vector<Library*> FindModifiedLibraries(IsolateGroup& group, const Program& program);
+
  private:
+  std::vector<Value> LibraryUrls();
   void ReadStrings();
   void ReadCanonicalNames();
   void ReadScripts();

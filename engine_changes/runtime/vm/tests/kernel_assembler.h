@@ -74,14 +74,14 @@ class CodeAssembler {
   IK(AllocateRecord, 70)
   IK(RecordGet, 72)
   IA(Suspend, 75)
-  IT(JumpIfInitialized, 76) I0(PushUninitializedSentinel, 78) I0(Trap, 79) ID(Entry, 80)
-      IAE(EntryFixed, 82) IAE(LoadConstant, 86) ID(Frame, 88) IAE(CheckFunctionTypeArgs,
-                                                                  90) IA(CheckStack, 92)
-          IK(Allocate, 96) I0(AllocateT, 98) I0(CreateArrayTOS, 99) IK(AllocateClosure, 100) IAE(
-              AllocateContext, 102) IAE(CloneContext, 104) I0(LoadContextParent,
-                                                              106) I0(StoreContextParent, 107)
-              IAE(LoadContextVar, 108) IAE(StoreContextVar, 112) IK(PushConstant, 114) I0(
-                  PushTrue, 118) I0(PushFalse, 119)
+  IT(JumpIfInitialized, 76)
+  I0(PushUninitializedSentinel,
+     78) I0(Trap, 79) ID(Entry, 80) IAE(EntryFixed, 82) IAE(LoadConstant, 86) ID(Frame, 88)
+      IAE(CheckFunctionTypeArgs, 90) IA(CheckStack, 92) IK(Allocate, 96) I0(AllocateT, 98)
+          I0(CreateArrayTOS, 99) IK(AllocateClosure, 100) IAE(AllocateContext,
+                                                              102) IAE(CloneContext, 104)
+              I0(LoadContextParent, 106) I0(StoreContextParent, 107) IAE(LoadContextVar, 108) IAE(
+                  StoreContextVar, 112) IK(PushConstant, 114) I0(PushTrue, 118) I0(PushFalse, 119)
                   IX(PushInt, 120) I0(PushNull, 126) I0(Drop1, 127) IX(Push, 128)
                       IX(PopLocal, 136) IK(LoadStatic, 138) IX(StoreLocal, 140) IK(
                           LoadFieldTOS, 142) IK(StoreFieldTOS,

@@ -118,6 +118,9 @@ void BytecodeReaderHelper::ReadClassDeclaration(Class& klass) {
   };
   klass.state = Class::State::kLoading;
   const uint32_t flags = reader_.ReadUInt();
+  klass.own_type_parameters = 0;
+  klass.type_parameters = klass.super_type = klass.migration_guide = Value();
+  klass.is_const = false;
   klass.is_abstract = flags & kAbstract;
   klass.is_enum = flags & kEnum;
   klass.script = Read<Script>("a script").value();

@@ -183,7 +183,9 @@ void BytecodeReaderHelper::ReadFields(Class& klass, const Class* old_class, bool
         old_place == old_places.end() ? nullptr : As<Field>(fields[old_place->second]);
     if (old && old->is_static == field.is_static) {
       is_declared[old_place->second] = true;
-      field.index = old->index;
+      // A constant is another one for whoever reads the old field.
+      field.index = field.is_static && field.is_const ? group_.AddStaticField(field.initial_value)
+                                                      : old->index;
       field.is_virtual = old->is_virtual;
       if (field.is_virtual) virtual_fields[2 * field.index] = field.value();
       fields[old_place->second] = field.value();

@@ -1,0 +1,27 @@
+// Gives instances that exist the fields that an update has added to their class.
+#pragma once
+
+#include "engine/vm/isolate.h"
+
+namespace vm {
+
+class InstanceMorpher {
+ public:
+  explicit InstanceMorpher(IsolateGroup& group) : group_(group) {}
+
+  // Instances of the class, and of no other, are to be converted.
+  void Add(Class& klass);
+  bool empty() const { return classes_.empty(); }
+
+  // Every instance gets its new fields, then the migration guides run. Returns how many there were.
+  size_t MorphInstances(Thread& thread);
+
+ private:
+  void AddFields(HeapObject& instance, const Class& klass);
+  void RunGuide(Thread& thread, Value instance, Function& guide);
+
+  IsolateGroup& group_;
+  std::unordered_map<uint32_t, Class*> classes_;
+};
+
+}  // namespace vm

@@ -1,0 +1,388 @@
+#include "engine_changes/runtime/vm/isolate_reload.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+
+#include "engine/vm/api_call.h"
+#include "engine/vm/exceptions.h"
+#include "engine/vm/lib/list.h"
+#include "engine/vm/resolver.h"
+#include "engine/vm/types.h"
+#include "engine_changes/runtime/vm/class_finalizer.h"
+#include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
+#include "engine_changes/runtime/vm/interpreter.h"
+#include "engine_changes/runtime/vm/member_resolver.h"
+#include "engine_changes/runtime/vm/qp_stat.h"
+
+namespace vm {
+namespace {
+
+int64_t WallClockMilliseconds() {
+  using namespace std::chrono;
+  return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+void Trace(const std::string& line) {
+  if (flags.trace_reload) Log(Stream::kError, line);
+}
+
+void Warn(const std::string& text) { Log(Stream::kError, "[halvex] " + text + "\n"); }
+
+// What the machine has made for the members of a class as it was.
+bool IsMadeOnDemand(const Function& function) {
+  return function.kind >= FunctionKind::kImplicitGetter &&
+         function.kind != FunctionKind::kFieldInitializer;
+}
+
+}  // namespace
+
+IsolateGroupReloadContext::IsolateGroupReloadContext(Thread& thread)
+    : thread_(thread),
+      group_(thread.isolate->group),
+      start_milliseconds_(WallClockMilliseconds()),
+      morpher_(group_) {
+  group_.reload_attempted = true;
+  group_.BeginReload();
+}
+
+IsolateGroupReloadContext::~IsolateGroupReloadContext() {
+  group_.set_old_classes(nullptr);
+  group_.EndReload(thread_);
+}
+
+void IsolateGroupReloadContext::AddReason(std::string message) {
+  reasons_.push_back(std::make_unique<ReasonForCancelling>(std::move(message)));
+}
+
+bool IsolateGroupReloadContext::Reload(std::span<const uint8_t> kernel) {
+  const char* error = nullptr;
+  const auto program = kernel::Program::ReadFrom(kernel, &error);
+  if (!program) {
+    Log(Stream::kError, std::string("[halvex]: Can't load Kernel binary: ") + error + ".\n");
+    return false;
+  }
+  const KernelErrorsAreRaised errors_are_raised;
+  program_ = std::make_unique<ProgramReloadContext>(group_);
+  FindModifiedLibraries(*program);
+  if (modified_.empty() && reasons_.empty()) {
+    Trace("---- SKIPPING RELOAD (No libraries were modified)\n");
+    is_skipped_ = true;
+    RollBack();  // looking at the kernel has left names and caches
+    Finish(program_->old_library_count());
+    return false;
+  }
+
+  Trace("---- STARTING RELOAD\n");
+  if (reasons_.empty()) Load(*program);
+  if (reasons_.empty()) FinalizeClasses();
+  if (reasons_.empty()) PairMembers();
+  if (reasons_.empty()) PatchResume();
+  if (reasons_.empty()) CheckClasses();
+  if (flags.reload_force_rollback && reasons_.empty()) AddReason("Reload was forced to roll back.");
+  const bool applied = reasons_.empty();
+  applied ? Commit() : RollBack();
+  Finish(group_.libraries.size());
+  return applied;
+}
+
+// ---- Reading --------------------------------------------------------------------------------
+
+void IsolateGroupReloadContext::FindModifiedLibraries(const kernel::Program& program) {
+  try {
+    modified_ = kernel::KernelLoader::FindModifiedLibraries(group_, program);
+  } catch (const ProgramError& error) {
+    AddReason(error.what());
+  }
+  saved_libraries_ = group_.libraries.size() - modified_.size();
+}
+
+void IsolateGroupReloadContext::Load(const kernel::Program& program) {
+  Trace("---- CHECKPOINTING LIBRARIES\n---- CHECKPOINTING CLASSES\n---- System had " +
+        std::to_string(group_.classes.size()) + " classes\n");
+  for (Library* library : modified_) library->state = Library::State::kAllocated;
+  try {
+    kernel::KernelLoader loader(group_, program);
+    const Value error = program_->ReloadPhase2LoadKernel(loader);
+    if (!error.IsNull()) AddReason(ErrorText(group_, error));
+  } catch (const ProgramError& error) {
+    AddReason(error.what());
+  }
+  Trace(reasons_.empty() ? "---- LOAD SUCCEEDED\n" : "---- LOAD FAILED, ABORTING RELOAD\n");
+}
+
+// The code of what replaces something is read as well: a damaged function mustn't take the place of
+// one that works.
+void IsolateGroupReloadContext::FinalizeClasses() {
+  std::ranges::copy_if(group_.classes, std::back_inserter(declared_), [](const Class* klass) {
+    return klass && klass->state != Class::State::kComplete;
+  });
+  for (Class* klass : declared_) {
+    const Class* old = program_->OldClassOrNull(*klass);
+    try {
+      if (klass->state == Class::State::kNamed) {
+        kernel::BytecodeReader::LoadClassDeclaration(group_, *klass);
+      }
+      if (old) {
+        if (auto reason = CheckReplacement(group_, *program_, *old, *klass)) {
+          reasons_.push_back(std::move(reason));
+          continue;
+        }
+      }
+      CompleteClass(group_, *klass);
+      for (Value member : ElementsOf(klass->functions)) {
+        Function& function = To<Function>(member);
+        if (function.reload_mark && !IsMadeOnDemand(function) && !function.is_abstract) {
+          IsInterpretable(group_, function);
+        }
+      }
+    } catch (const ProgramError& error) {
+      AddReason(error.what());
+    }
+  }
+}
+
+// ---- Pairing --------------------------------------------------------------------------------
+
+void IsolateGroupReloadContext::PairMembers() {
+  for (Class* klass : declared_) {
+    const Class* old = program_->OldClassOrNull(*klass);
+    if (!old) continue;
+    PairFunctions(*klass, *old);
+    PairFields(*klass, *old);
+  }
+}
+
+void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
+  const std::vector<Value> old_functions = program_->Elements(old.functions);
+  const auto old_named = [&](const Function& function) -> Function* {
+    for (Value member : old_functions) {
+      Function& candidate = To<Function>(member);
+      if (candidate.name == function.name && candidate.is_static == function.is_static) {
+        return &candidate;
+      }
+    }
+    return nullptr;
+  };
+
+  std::vector<Value> functions;
+  for (Value member : ElementsOf(klass.functions)) {
+    Function& function = To<Function>(member);
+    Function* before = old_named(function);
+    if (before == &function) {  // isn't declared again
+      if (function.script.IsNull()) function.script = old.script;
+      functions.push_back(member);
+      continue;
+    }
+    if (!before) {
+      functions.push_back(member);
+      continue;
+    }
+    if (function.reload_mark && before->patch_slot >= 0) {
+      function.patch_slot = before->patch_slot;
+      group_.patch_table[function.patch_slot] = function.value();
+      functions.push_back(member);
+      continue;
+    }
+    if (function.reload_mark) {
+      Warn("Function \"" + QualifiedName(function) +
+           "\" is marked as patched, but has not been instrumented");
+    }
+    functions.push_back(before->value());
+  }
+  Array& list = group_.heap.NewArray(functions.size());
+  std::ranges::copy(functions, list.data());
+  klass.functions = list.value();
+}
+
+void IsolateGroupReloadContext::PairFields(Class& klass, const Class& old) {
+  for (Value member : ElementsOf(klass.fields)) {
+    auto* field = As<Field>(member);
+    if (!field) continue;
+    Field* before = nullptr;
+    for (Value candidate : program_->Elements(old.fields)) {
+      auto* old_field = As<Field>(candidate);
+      if (old_field && old_field->name == field->name && old_field->is_static == field->is_static) {
+        before = old_field;
+      }
+    }
+    if (!before || before == field) {
+      const bool is_new_instance_field = !before && !field->is_static && !field->is_late;
+      if (is_new_instance_field && field->initial_value.IsNull() &&
+          !To<TypeObject>(field->type).nullable) {
+        Warn("Non-late field \"" + MemberText(field->name) + "\" has non-nullable type \"" +
+             TypeText(To<TypeObject>(field->type)) +
+             "\", but was added without non-trivial initializer, the value of this field in all "
+             "migrating instance will be null");
+      }
+      continue;
+    }
+    if (field->reload_mark && before->patch_slot < 0) {
+      Warn("Field \"" + MemberText(klass.name) + "." + MemberText(field->name) +
+           "\" is marked as patched, but has not been instrumented");
+    } else if (field->reload_mark) {
+      field->patch_slot = before->patch_slot;
+      group_.patch_table[field->patch_slot] = field->value();
+    }
+    if (!field->is_static || field->is_const) continue;
+    // The value is shared with the old field. Who hasn't one yet starts with the update's.
+    group_.initial_static_fields[field->index] = field->initial_value;
+    for (const auto& isolate : group_.isolates()) {
+      Value& value = isolate->static_fields[field->index];
+      if (value.IsAbsent()) value = field->initial_value;
+    }
+  }
+}
+
+// Functions that wait go on in the interpreter.
+void IsolateGroupReloadContext::PatchResume() {
+  Class& state = *group_.classes[kSuspendStateClass];
+  const Function* resume = FindFunction(group_, state, "_internalBytecodeResume", Side::kInstance);
+  if (!resume || resume->patch_slot < 0) {
+    Trace("[halvex] _SuspendState._internalBytecodeResume is the interpreter's own\n");
+  }
+}
+
+// ---- Checking -------------------------------------------------------------------------------
+
+// Classes below one that has gained fields find them elsewhere than it does.
+void IsolateGroupReloadContext::CheckClasses() {
+  Trace("---- VALIDATING RELOAD\n");
+  for (Class* klass : group_.classes) {
+    const Class* old = klass ? program_->OldClassOrNull(*klass) : nullptr;
+    if (!old) continue;
+    try {
+      LayOutAnew(*klass);
+    } catch (const ProgramError& error) {
+      AddReason(error.what());
+    }
+    const bool has_guide =
+        !klass->migration_guide.IsNull() && klass->migration_guide != old->migration_guide;
+    if (klass->instance_words > old->instance_words || has_guide || InheritsGuide(*klass)) {
+      morpher_.Add(*klass);
+    }
+  }
+}
+
+bool IsolateGroupReloadContext::InheritsGuide(const Class& klass) const {
+  for (auto* level = As<Class>(klass.superclass); level; level = As<Class>(level->superclass)) {
+    if (!level->migration_guide.IsNull()) return true;
+  }
+  return false;
+}
+
+// A class that isn't in the update takes over the virtual fields of its superclass.
+void IsolateGroupReloadContext::LayOutAnew(Class& klass) {
+  auto* superclass = As<Class>(klass.superclass);
+  const auto fields_of = [](const Class& owner) {
+    return owner.virtual_fields.IsNull() ? std::span<Value>() : ElementsOf(owner.virtual_fields);
+  };
+  if (!superclass) return;
+  const auto inherited = fields_of(*superclass);
+  const auto own = fields_of(klass);
+  if (inherited.empty() || own.size() >= inherited.size()) return;
+  Array& list = group_.heap.NewArray(inherited.size());
+  std::ranges::copy(inherited, list.data());
+  klass.virtual_fields = list.value();
+  ClassFinalizer::LayOut(group_, klass);
+}
+
+// ---- Deciding -------------------------------------------------------------------------------
+
+void IsolateGroupReloadContext::DropMadeOnDemand() {
+  const auto drop = [&](Class& klass) {
+    std::vector<Value> kept;
+    for (Value function : ElementsOf(klass.functions)) {
+      if (!IsMadeOnDemand(To<Function>(function))) kept.push_back(function);
+    }
+    Array& list = group_.heap.NewArray(kept.size());
+    std::ranges::copy(kept, list.data());
+    klass.functions = list.value();
+  };
+  for (Class* klass : group_.classes) {
+    if (klass) drop(*klass);
+  }
+  group_.ProgramChanged();
+}
+
+void IsolateGroupReloadContext::Commit() {
+  Trace("---- COMMITTING RELOAD\n");
+  DropMadeOnDemand();
+  program_.reset();
+  group_.set_old_classes(nullptr);
+  const size_t morphed = morpher_.MorphInstances(thread_);
+  Trace("MorphInstance: \nFound " + std::to_string(morphed) + " object" +
+        (morphed == 1 ? "" : "s") + " subject to morphing.\n");
+  if (flags.identity_reload && morphed > 0) {
+    Log(Stream::kError, "Identity reload failed! Some instances were morphed\n");
+  }
+  if (flags.gc_during_reload) group_.Collect(thread_);
+  Trace("---- DONE COMMIT\n");
+}
+
+void IsolateGroupReloadContext::RollBack() {
+  Trace("---- ROLLING BACK");
+  program_->RollbackLibraries();
+  program_->RestoreOriginalClassTable();
+  group_.ProgramChanged();
+}
+
+// ---- Reporting ------------------------------------------------------------------------------
+
+void IsolateGroupReloadContext::Finish(size_t final_library_count) {
+  std::string report;
+  ReportOnJSON(report, final_library_count);
+  if (!QPStat::Report(report) && !reasons_.empty()) Warn(report);
+}
+
+void IsolateGroupReloadContext::ReportOnJSON(std::string& buffer,
+                                             int64_t final_library_count) const {
+  const auto add = [&](const char* name, int64_t number) {
+    buffer += ",\"";
+    buffer += name;
+    buffer += "\":";
+    buffer += std::to_string(number);
+  };
+  buffer += "{\"type\":\"ReloadReport\",\"AOTReload\":{\"success\":";
+  buffer += !reasons_.empty() ? '0' : is_skipped_ ? '1' : '2';
+  if (!reasons_.empty()) {
+    for (const auto& reason : reasons_) reason->AppendTo(buffer);
+    buffer += "}}";
+    return;
+  }
+  const int64_t saved = is_skipped_ ? final_library_count : saved_libraries_;
+  add("finalLibraryCount", final_library_count);
+  for (const char* name : {"receivedLibraryCount", "receivedLibrariesBytes", "receivedClassesCount",
+                           "receivedProceduresCount"}) {
+    add(name, 0);
+  }
+  add("savedLibraryCount", saved);
+  add("loadedLibraryCount", final_library_count - saved);
+  add("reloadCost", WallClockMilliseconds() - start_milliseconds_);
+  buffer += "}}";
+}
+
+}  // namespace vm
+
+// ---- The embedder's side --------------------------------------------------------------------
+
+using namespace vm;
+
+bool Dart_ReloadKernel(void*, uint8_t* kernel, intptr_t size, bool) {
+  const std::unique_ptr<uint8_t, decltype(&std::free)> owner(kernel, std::free);
+  const ApiCall call(__func__);
+  Thread& thread = Thread::Current();
+  constexpr uintptr_t kNeededStack = 64 * 1024;
+  const bool has_stack =
+      reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) > thread.stack_limit + kNeededStack;
+  if (!kernel || size < 1 || call.group.is_reloading() || call.group.reloaded || !has_stack) {
+    return false;
+  }
+  ProgramEntry entry;  // migration guides are called
+  IsolateGroupReloadContext context(thread);
+  call.group.reloaded = context.Reload({kernel, static_cast<size_t>(size)});
+  return call.group.reloaded;
+}
+
+bool Dart_IsReloadEnabled() { return true; }
+bool Dart_IsReloading() { return false; }

@@ -1,0 +1,77 @@
+#include "engine_changes/runtime/vm/program_reload_context.h"
+
+#include <algorithm>
+
+#include "engine/vm/lib/list.h"
+
+namespace vm {
+
+ProgramReloadContext::ProgramReloadContext(IsolateGroup& group) : group_(group), tables_(group) {
+  for (const auto& isolate : group.isolates()) static_fields_.push_back(isolate->static_fields);
+  for (const Class* klass : group.classes) {
+    if (klass) SaveClass(*klass);
+  }
+  for (const Library* library : group.libraries) {
+    Save(library->value());
+    Save(library->classes);
+    SaveClass(To<Class>(library->top_level));
+  }
+}
+
+void ProgramReloadContext::SaveClass(const Class& klass) {
+  if (copies_.contains(const_cast<Class*>(&klass))) return;
+  Save(klass.value());
+  for (Value list : {klass.fields, klass.functions, klass.virtual_fields, klass.initial_words}) {
+    Save(list);
+  }
+  for (Value list : {klass.fields, klass.functions}) {
+    for (Value member : ElementsOf(list)) {
+      Save(member);
+      if (auto* function = As<Function>(member)) Save(function->code);
+    }
+  }
+}
+
+void ProgramReloadContext::Save(Value value) {
+  if (!value.IsHeapObject() || copies_.contains(ObjectAt(value))) return;
+  HeapObject* object = ObjectAt(value);
+  const size_t count = object->size_words
+                           ? object->size_words
+                           : sizeof(Array) / sizeof(Value) + To<Array>(value).length();
+  copies_[object] = {words_.size(), count};
+  words_.insert(words_.end(), object->words(), object->words() + count);
+  if (auto* list = As<GrowableList>(value)) Save(list->elements);
+}
+
+std::vector<Value> ProgramReloadContext::Elements(Value list) const {
+  if (list.IsNull()) return {};
+  const auto words_of = [&](Value object) {
+    const auto found = copies_.find(ObjectAt(object));
+    return found == copies_.end() ? ObjectAt(object)->words()
+                                  : words_.data() + found->second.offset;
+  };
+  const auto* growable =
+      As<GrowableList>(list) ? reinterpret_cast<const GrowableList*>(words_of(list)) : nullptr;
+  const auto* array =
+      reinterpret_cast<const Array*>(words_of(growable ? growable->elements : list));
+  return {array->data(), array->data() + (growable ? growable->length : array->length())};
+}
+
+Value ProgramReloadContext::ReloadPhase2LoadKernel(kernel::KernelLoader& loader) {
+  group_.set_old_classes([this](const Class& klass) { return OldClassOrNull(klass); });
+  const Value result = loader.LoadProgram(false);
+  return IsErrorObject(result) ? result : Value();
+}
+
+void ProgramReloadContext::RollbackLibraries() {
+  for (const auto& [object, copy] : copies_) {
+    std::copy_n(words_.data() + copy.offset, copy.count, object->words());
+  }
+  for (size_t i = 0; i < static_fields_.size(); ++i) {
+    group_.isolates()[i]->static_fields = static_fields_[i];
+  }
+}
+
+void ProgramReloadContext::RestoreOriginalClassTable() { group_.RestoreTables(tables_); }
+
+}  // namespace vm

@@ -1,0 +1,56 @@
+// The program as it was before an update, to compare the new one with, or to take the update back.
+//
+// Every object that describes the program keeps its place while an update is read into it. Its
+// words are copied here first; taking the update back writes them back. Until that is decided no
+// program code runs and nothing is collected, so there is nothing else to undo.
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "engine_changes/runtime/vm/kernel_loader.h"
+
+namespace vm {
+
+class ProgramReloadContext {
+ public:
+  explicit ProgramReloadContext(IsolateGroup& group);
+
+  // The copies: read only, never stored in the heap. Null for what the update brings anew. The
+  // arrays of a copied class are copies too, see Elements.
+  const Class* OldClassOrNull(const Class& klass) const { return OldOrNull(klass); }
+  const Library* OldLibraryOrNull(const Library& library) const { return OldOrNull(library); }
+  // What an array or growable list had in it.
+  std::vector<Value> Elements(Value list) const;
+
+  // Null, or an error object.
+  Value ReloadPhase2LoadKernel(kernel::KernelLoader& loader);
+
+  void RollbackLibraries();          // words and static fields
+  void RestoreOriginalClassTable();  // and the other tables of the group
+  size_t old_library_count() const { return tables_.libraries.size(); }
+
+ private:
+  template <typename T>
+  const T* OldOrNull(const T& object) const {
+    const auto found = copies_.find(const_cast<T*>(&object));
+    return found == copies_.end()
+               ? nullptr
+               : reinterpret_cast<const T*>(words_.data() + found->second.offset);
+  }
+  void Save(Value value);
+  void SaveClass(const Class& klass);
+
+  struct Copy {
+    size_t offset;  // in words_
+    size_t count;
+  };
+
+  IsolateGroup& group_;
+  const ProgramTables tables_;
+  std::vector<std::vector<Value>> static_fields_;  // by isolate
+  std::unordered_map<HeapObject*, Copy> copies_;
+  std::vector<Value> words_;
+};
+
+}  // namespace vm

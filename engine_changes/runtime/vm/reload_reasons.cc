@@ -1,0 +1,83 @@
+#include "engine_changes/runtime/vm/reload_reasons.h"
+
+#include <cstdio>
+
+#include "engine/vm/exceptions.h"
+#include "engine/vm/resolver.h"
+
+namespace vm {
+
+void ReasonForCancelling::AppendTo(std::string& report) const {
+  report += ",\"";
+  report += key();
+  report += "\":{\"message\":\"";
+  report += EscapedForJson(message_);
+  report += "\"}";
+}
+
+std::string EscapedForJson(const std::string& text) {
+  std::string escaped;
+  for (char c : text) {
+    if (c == '"' || c == '\\') {
+      escaped += '\\';
+      escaped += c;
+    } else if (static_cast<unsigned char>(c) < 0x20) {
+      char code[8];
+      std::snprintf(code, sizeof(code), "\\u%04x", c);
+      escaped += code;
+    } else {
+      escaped += c;
+    }
+  }
+  return escaped;
+}
+
+namespace {
+
+// Whether instances would need other ordinary words in front of the class's own.
+bool HasOtherInheritedWords(const ProgramReloadContext& context, const Class& old,
+                            const Class& replacement) {
+  if (old.superclass == replacement.superclass) return false;
+  const auto words = [&](Value superclass, bool as_it_was) -> uint64_t {
+    auto* klass = As<Class>(superclass);
+    if (!klass) return 1;
+    const Class* before = as_it_was ? context.OldClassOrNull(*klass) : nullptr;
+    return (before ? before : klass)->ordinary_words;
+  };
+  return words(old.superclass, true) != 1 || words(replacement.superclass, false) != 1;
+}
+
+}  // namespace
+
+std::unique_ptr<ReasonForCancelling> CheckReplacement(IsolateGroup& group,
+                                                      const ProgramReloadContext& context,
+                                                      const Class& old, Class& replacement) {
+  const auto reason = [](std::string message) {
+    return std::make_unique<ClassReasonForCancelling>(std::move(message));
+  };
+  const std::string name = MemberText(old.name);
+  if (old.is_enum != replacement.is_enum) {
+    return reason(old.is_enum ? "Enum class cannot be redefined to be a non-enum class: " + name
+                              : "Class cannot be redefined to be a enum class: " + name);
+  }
+  if (old.own_type_parameters != replacement.own_type_parameters) {
+    return reason("Limitation: type parameters have changed for " + name);
+  }
+  try {
+    CompleteClass(group, replacement);
+  } catch (const ProgramError& error) {
+    return reason(error.what());
+  }
+  if (old.is_const && !replacement.is_const) {
+    return reason("Const class cannot become non-const: " + name);
+  }
+  if (old.native_fields != replacement.native_fields) {
+    return reason("Number of native fields changed in " + name);
+  }
+  if (HasOtherInheritedWords(context, old, replacement)) {
+    return reason("[halvex] Class '" + name + "' cannot be morphed safely");
+  }
+  return nullptr;
+}
+
+}  // namespace vm

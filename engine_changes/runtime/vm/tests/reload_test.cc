@@ -1,0 +1,349 @@
+// Updates of the running program: what they replace, convert, refuse and report.
+#include <cstring>
+
+#include "engine/vm/instance_printer.h"
+#include "engine/vm/lib/list.h"
+#include "engine/vm/lib/map.h"
+#include "engine/vm/resolver.h"
+#include "engine_changes/runtime/vm/tests/bytecode_fixture.h"
+
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::StartsWith;
+
+namespace {
+
+using K = KernelAssembler;
+using F = FunctionSpec;
+
+constexpr char kMain[] = "package:app/main.dart";
+constexpr char kObjects[] = "package:app/objects.dart";
+
+std::string report;
+std::string logged;
+
+class ReloadTest : public BytecodeTest {
+ protected:
+  void SetUp() override {
+    BytecodeTest::SetUp();
+    report.clear();
+    logged.clear();
+    free(Dart_SetReportJSONCallback([](const char* json, intptr_t length, void* isolate_data) {
+      EXPECT_EQ(&VmTest::isolate_data, isolate_data);
+      report = std::string(json, length);
+    }));
+    Dart_SetLogHandler([](int, const char* text) { logged += text; });
+  }
+  void TearDown() override {
+    free(Dart_SetReportJSONCallback(nullptr));
+    Dart_SetLogHandler(nullptr);
+    BytecodeTest::TearDown();
+  }
+
+  static bool Apply(const std::string& kernel) {
+    auto* bytes = static_cast<uint8_t*>(malloc(kernel.size()));
+    std::memcpy(bytes, kernel.data(), kernel.size());
+    return Dart_ReloadKernel(nullptr, bytes, kernel.size(), false);
+  }
+  static bool Apply(K& k) { return Apply(k.Build()); }
+
+  // A marked greet(name) that returns a text.
+  static void AddGreet(K& k, const char* text) {
+    F& greet = k.Library(kMain).Function("greet", {{"name", {}}});
+    greet.flags |= F::kReloadMark;
+    greet.code.EntryFixed(1, 0).CheckStack(0).PushConstant(k.String(text)).ReturnTOS();
+  }
+  static std::string GreetTwice() { return Text(Call(App(), "greetTwice", {String("Ada")})); }
+  static Dart_Handle NewCounter(int64_t value) {
+    return Call(Dart_GetClass(Objects(), "Counter"), "from", {Int(value)});
+  }
+};
+
+TEST_F(ReloadTest, AFunctionIsReplaced) {
+  const Dart_Handle closure = Dart_GetField(App(), "greet");
+  EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
+  const std::string libraries = std::to_string(group().libraries.size());
+  K k;
+  AddGreet(k, "Bye");
+  EXPECT_TRUE(Apply(k));
+  EXPECT_EQ("Bye Bye", GreetTwice());
+  const Dart_Handle name = String("Ada");
+  EXPECT_EQ("Bye", Text(Dart_InvokeClosure(closure, 1, &name)));
+  EXPECT_THAT(
+      report,
+      StartsWith("{\"type\":\"ReloadReport\",\"AOTReload\":{\"success\":2,\"finalLibraryCount\":" +
+                 libraries +
+                 ",\"receivedLibraryCount\":0,\"receivedLibrariesBytes\":0,"
+                 "\"receivedClassesCount\":0,\"receivedProceduresCount\":0,\"savedLibraryCount\":" +
+                 std::to_string(group().libraries.size() - 1) +
+                 ",\"loadedLibraryCount\":1,\"reloadCost\":"));
+  // Others of the library are as before; a second update is refused.
+  EXPECT_THAT(Text(Call(App(), "fail", {String("no way")})), HasSubstr("no way"));
+  K again;
+  AddGreet(again, "Again");
+  EXPECT_FALSE(Apply(again));
+  EXPECT_EQ("Bye Bye", GreetTwice());
+}
+
+TEST_F(ReloadTest, WhatDoesntFitIsTakenBackWhole) {
+  const auto state = [] {
+    std::vector<size_t> counts = {group().classes.size(), group().initial_static_fields.size()};
+    for (const vm::Library* library : group().libraries) {
+      counts.push_back(vm::ElementsOf(library->classes).size());
+    }
+    return std::pair(GreetTwice(), counts);
+  };
+  const auto before = state();
+  const std::pair<const char*, void (*)(K&)> kCases[] = {
+      {"\"ClassReasonForCancelling\":{\"message\":\"Limitation: type parameters have changed for "
+       "Counter\"}}}",
+       [](K& k) {
+         auto& counter = k.Library(kObjects).Class("Counter");
+         counter.type_parameters = {{"T", {}}};
+         counter.Field("value");
+       }},
+      {"Class cannot be redefined to be a enum class: Counter",
+       [](K& k) { k.Library(kObjects).Class("Counter").flags = 2; }},
+      {"Class 'Resettable' cannot be morphed safely",
+       [](K& k) { k.Library(kObjects).Class("Resettable"); }},
+      {"Unable to find class Missing in Library 'package:app/main.dart'",
+       [](K& k) {
+         k.Library(kObjects).Class("New").super_type = k.SimpleType(k.ClassOf(kMain, "Missing"));
+       }},
+      {"takes what isn't on the stack",
+       [](K& k) {
+         F& add = k.Library(kMain).Function("add", {{"a", {}}, {"b", {}}});
+         add.flags |= F::kReloadMark;
+         add.code.EntryFixed(2, 0).AddInt().ReturnTOS();
+       }},
+  };
+  for (const auto& [reason, change] : kCases) {
+    K k;
+    AddGreet(k, "Bye");
+    k.Library(kMain).Class("Added").Field("x");
+    k.Library(kMain).Variable("one");
+    k.Library(kMain).Variable("two");
+    change(k);
+    EXPECT_FALSE(Apply(k)) << reason;
+    EXPECT_THAT(report, StartsWith("{\"type\":\"ReloadReport\",\"AOTReload\":{\"success\":0,"));
+    EXPECT_THAT(report, HasSubstr(reason));
+    Dart_CollectGarbage();
+    EXPECT_EQ(before, state()) << reason;
+    EXPECT_EQ("42", Text(Call(NewCounter(40), "incrementTwice")));
+  }
+  K corrected;
+  AddGreet(corrected, "Bye");
+  EXPECT_TRUE(Apply(corrected));
+  EXPECT_EQ("Bye Bye", GreetTwice());
+}
+
+TEST_F(ReloadTest, WithoutChangesNothingHappens) {
+  K core;
+  core.Library("dart:core");
+  EXPECT_FALSE(Apply(core));
+  EXPECT_THAT(report, HasSubstr("\"success\":1"));
+  EXPECT_THAT(report, HasSubstr("\"loadedLibraryCount\":0"));
+  report.clear();
+  EXPECT_FALSE(Apply("no kernel"));
+  EXPECT_EQ("", report);
+  EXPECT_EQ(
+      "[halvex]: Can't load Kernel binary: File size is too small to be a valid kernel file.\n",
+      logged);
+  EXPECT_FALSE(Dart_ReloadKernel(nullptr, nullptr, 0, false));
+  K k;
+  AddGreet(k, "Bye");
+  EXPECT_TRUE(Apply(k));
+}
+
+// increment() adds `step`, which starts as 5.
+void AddStep(K& k) {
+  const Bytes counter = k.ClassOf(kObjects, "Counter");
+  auto& klass = k.Library(kObjects).Class("Counter");
+  klass.Field("value", k.Core("int"));
+  klass.Field("step", k.Core("int"), 0, k.ConstantOf(2, SLEB128(5)));
+  F& increment = klass.Method("increment", F::kReloadMark);
+  const PoolEntry value = k.InstanceField(k.FieldOf(counter, "value"));
+  increment.code.EntryFixed(1, 0).CheckStack(0).Push(-5).Push(-5).LoadFieldTOS(value);
+  increment.code.Push(-5).LoadFieldTOS(k.InstanceField(k.FieldOf(counter, "step"))).AddInt();
+  increment.code.StoreFieldTOS(value).Push(-5).LoadFieldTOS(value).ReturnTOS();
+}
+
+class MorphTest : public ReloadTest {
+ protected:
+  void MakeInstances() {
+    for (int i = 0; i < 2; ++i) instances_[i] = Dart_NewPersistentHandle(NewCounter(i + 1));
+    // No function of the program makes a Resettable.
+    const Dart_Handle third =
+        Dart_NewInstanceWithNativeFields(Dart_GetClass(Objects(), "Resettable"), 0, nullptr);
+    for (const auto& [name, value] : {std::pair{"value", 3}, std::pair{"first", 77}}) {
+      vm::Class& klass = vm::ClassOf(group(), vm::ValueOf(third));
+      vm::WriteField(isolate(), *vm::FindField(group(), klass, name, vm::Side::kInstance),
+                     vm::ValueOf(third), vm::SmallInteger(value));
+    }
+    instances_[2] = Dart_NewPersistentHandle(third);
+  }
+  std::string Increments() {
+    std::string text;
+    for (Dart_PersistentHandle instance : instances_) {
+      text += Text(Call(Dart_HandleFromPersistent(instance), "increment"));
+      text += ' ';
+    }
+    return text;
+  }
+  Dart_PersistentHandle instances_[3];
+};
+
+TEST_F(MorphTest, InstancesGetNewFields) {
+  MakeInstances();
+  K k;
+  AddStep(k);
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_EQ("6 7 8 ", Increments());
+  EXPECT_EQ("9", Text(Call(NewCounter(4), "increment")));
+  EXPECT_EQ("77", Text(Dart_GetField(Dart_HandleFromPersistent(instances_[2]), "first")));
+  Dart_CollectGarbage();
+  EXPECT_EQ("11 12 13 ", Increments());
+}
+
+TEST_F(MorphTest, AGuideConvertsInstances) {
+  for (const bool throws : {false, true}) {
+    MakeInstances();
+    K k;
+    AddStep(k);
+    const Bytes counter = k.ClassOf(kObjects, "Counter");
+    const PoolEntry value = k.InstanceField(k.FieldOf(counter, "value"));
+    F& guide = k.Library(kObjects).classes[0].Method("migrate", F::kConstructor);
+    guide.signature.parameters = {{"old", {}}};
+    guide.annotations = k.List(
+        {k.ConstantOf(1, k.Core("pragma") + UInt(1) + k.FieldOf(k.CoreClass("pragma"), "name") +
+                             k.Name("vm:migration-guide"))});
+    auto& c = guide.code;
+    const auto fine = c.NewLabel();
+    c.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5).LoadFieldTOS(value).PushInt(10).MulInt();
+    c.StoreFieldTOS(value);
+    if (throws) {
+      c.Push(-5).LoadFieldTOS(value).PushInt(2).JumpIfNeStrict(fine);
+      c.PushConstant(k.String("not this one")).Throw(0).Bind(fine);
+    }
+    c.PushNull().ReturnTOS();
+    ASSERT_TRUE(Apply(k)) << report;
+    EXPECT_EQ(throws ? "15 7 35 " : "15 25 35 ", Increments());
+    EXPECT_EQ(throws, logged.starts_with("[halvex] Unhandled exception:\nnot this one"));
+    TearDown();
+    SetUp();
+  }
+}
+
+// The value is shared by C++ and bytecode; who hasn't read it yet starts with the update's.
+TEST_F(ReloadTest, VariablesKeepTheirValue) {
+  Call(NewCounter(1), "incrementTwice");
+  const Dart_Isolate own = Dart_CurrentIsolate();
+  const Dart_Isolate other = Dart_CreateIsolateInGroup("other", nullptr);
+  K k;
+  auto& library = k.Library(kObjects);
+  library.Variable("total", k.Core("int"), k.ConstantOf(2, SLEB128(7)));
+  F& add = library.Function("addToTotal", {{"x", {}}});
+  const PoolEntry total = k.Object(k.FieldOf(k.ClassOf(kObjects, ""), "total"));
+  add.code.EntryFixed(1, 0).CheckStack(0).LoadStatic(total).Push(-5).AddInt().StoreStaticTOS(total);
+  add.code.LoadStatic(total).ReturnTOS();
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_EQ("1002", Text(Dart_GetField(Objects(), "total")));
+  EXPECT_EQ("1010", Text(Call(Objects(), "addToTotal", {Int(8)})));
+  Call(NewCounter(1), "increment");
+  EXPECT_EQ("1011", Text(Dart_GetField(Objects(), "total")));
+
+  Dart_ExitIsolate();
+  Dart_EnterIsolate(other);
+  Dart_EnterScope();
+  EXPECT_EQ("7", Text(Dart_GetField(Objects(), "total")));
+  Dart_ExitScope();
+  Dart_ShutdownIsolate();
+  Dart_EnterIsolate(own);
+}
+
+// ---- Leaks ----------------------------------------------------------------------------------
+
+TEST_F(ReloadTest, WhatKeepsAnObjectAlive) {
+  K k;
+  auto& library = k.Library(kExtra);
+  library.Variable("kept");
+  F& keep = library.Function("keep", {{"x", {}}});
+  keep.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
+  keep.code.StoreStaticTOS(k.Object(k.FieldOf(k.ClassOf(kExtra, ""), "kept")));
+  keep.code.PushNull().ReturnTOS();
+  // A map {"key": x}
+  F& wrap = library.Function("wrap", {{"x", {}}, {"map", {}}});
+  wrap.code.EntryFixed(2, 0).CheckStack(0).Push(-5).PushConstant(k.String("key")).Push(-6);
+  wrap.code.DynamicCall(k.Dynamic("[]=", k.Descriptor(3)), 3).ReturnTOS();
+  const Dart_Handle extra = Load(k);
+
+  const auto slot = [&](Dart_Handle path, int element, int index) {
+    return Text(Dart_ListGetAt(Dart_ListGetAt(path, element), index));
+  };
+  const auto report_for = [&](auto hold) {
+    Dart_EnterScope();
+    const Dart_Handle object = NewCounter(1);
+    const auto weak = Dart_NewWeakPersistentHandle(object, nullptr, 0, nullptr);
+    hold(object);
+    Dart_ExitScope();
+    return Dart_ReportObjectLeaked(Dart_HandleFromWeakPersistent(weak));
+  };
+
+  Dart_Handle path = report_for([&](Dart_Handle object) {
+    const Dart_Handle list = Dart_NewList(3);
+    Dart_ListSetAt(list, 2, object);
+    Call(extra, "keep", {list});
+  });
+  EXPECT_EQ("user global", Text(Dart_ListGetAt(path, 0)));
+  EXPECT_EQ("Counter", slot(path, 1, 8));
+  EXPECT_EQ("2", slot(path, 2, 5));
+  EXPECT_EQ("kept", slot(path, 3, 2));
+
+  path = report_for([&](Dart_Handle object) {
+    const Dart_Handle map = isolate().handles.New(vm::NewMap(group()).value());
+    Call(extra, "wrap", {object, map});
+    Call(extra, "keep", {map});
+  });
+  EXPECT_EQ("key", slot(path, 2, 6));
+
+  Dart_PersistentHandle persistent;
+  path = report_for([&](Dart_Handle object) { persistent = Dart_NewPersistentHandle(object); });
+  EXPECT_EQ("persistent handle", Text(Dart_ListGetAt(path, 0)));
+  Dart_DeletePersistentHandle(persistent);
+  EXPECT_EQ(nullptr, report_for([](Dart_Handle) {}));
+}
+
+TEST_F(ReloadTest, ExceptionsInDetail) {
+  const Dart_Handle cell =
+      Dart_NewInstanceWithNativeFields(Dart_GetClass(Objects(), "Cell"), 0, nullptr);
+  vm::WriteField(
+      isolate(),
+      *vm::FindField(group(), vm::ClassOf(group(), vm::ValueOf(cell)), "next", vm::Side::kInstance),
+      vm::ValueOf(cell), vm::ValueOf(cell));
+  char address[32];
+  std::snprintf(address, sizeof(address), "(%p)",
+                static_cast<void*>(vm::ObjectAt(vm::ValueOf(cell))));
+  const std::string p = address;
+  EXPECT_EQ(p + "Cell {\n\tnext: \n\t\t" + p + " (duplicated)\n\n}",
+            vm::ToCStringWithFields(group(), vm::ValueOf(cell), 0));
+}
+
+// ---- Memory ---------------------------------------------------------------------------------
+
+TEST_F(ReloadTest, MemoryReport) {
+  EXPECT_EQ("true", Text(Dart_ReportMemoryUsage()));
+  EXPECT_THAT(report, MatchesRegex("\\{\"type\":\"MemoryUsage\",\"DartVM\":\\{\"ZoneSize\":[0-9]+,"
+                                   "\"SemiSpaceCacheSize\":0,\"IsolateGroup_test\":\\{"
+                                   "\"DartHeapCapacity_test\":[0-9]+,\"DartHeapUsed_test\":[0-9]+,"
+                                   "\"DartHeapFree_test\":[0-9]+,\"DartExternal_test\":[0-9]+\\},"
+                                   "\"VMSize\":[0-9]+\\}\\}"));
+  free(Dart_SetReportJSONCallback(nullptr));
+  EXPECT_THAT(Text(Dart_ReportMemoryUsage()),
+              HasSubstr("expects argument '\"QPStat::GetMemoryUsage Fail.\"' to be non-null."));
+  char* error = Dart_SetReportJSONCallback(nullptr);
+  EXPECT_THAT(error, HasSubstr("to be set before it is cleared."));
+  free(error);
+  free(Dart_SetReportJSONCallback([](const char*, intptr_t, void*) {}));
+}
+
+}  // namespace

@@ -1,0 +1,122 @@
+#include "engine_changes/runtime/vm/tests/sample_kernel.h"
+
+std::string SampleKernel(const std::string& url, bool marked) {
+  using F = FunctionSpec;
+  KernelAssembler k;
+  k.line_starts = {0, 10, 500};
+  auto& library = k.Library(url);
+  const Bytes box = k.ClassOf(url, "Box");
+  const Bytes top = k.ClassOf(url, "");
+  const auto mark = [&](F& f) -> F& {
+    if (marked) f.flags |= F::kReloadMark;
+    return f;
+  };
+
+  // ---- Classes ----
+  auto& generic = library.Class("Box");
+  generic.type_parameters = {{"T", k.Core("Object", 1)}};
+  generic.Field("value", k.TypeParameter(box, 0));
+  generic.Field("count", k.Core("int"), 0, k.ConstantOf(2, SLEB128(7)));
+  generic.Field("later", {}, FieldSpec::kLate);
+  F& put = mark(generic.Method("put"));
+  put.signature.parameters = {{"v", k.TypeParameter(box, 0)}};
+  put.code.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5);
+  put.code.StoreFieldTOS(k.InstanceField(k.FieldOf(box, "value")));
+  put.code.Push(-6).LoadFieldTOS(k.InstanceField(k.FieldOf(box, "value"))).ReturnTOS();
+  auto& child = library.Class("IntBox");
+  child.super_type = k.Generic(box, {k.Core("int")});
+  child.interfaces = {k.Core("Object")};
+  library.Variable("total", k.Core("int"), k.ConstantOf(2, SLEB128(3)));
+
+  // ---- Loops, variables, calls ----
+  F& sum = mark(library.Function("sum", {{"n", {}}}));
+  {
+    auto& c = sum.code;
+    const auto loop = c.NewLabel(), done = c.NewLabel();
+    const PoolEntry total = k.Object(k.FieldOf(top, "total"));
+    c.EntryFixed(1, 2).CheckStack(0).PushInt(0).PopLocal(0).PushInt(9).PopLocal(1).Bind(loop);
+    c.CheckStack(0).Push(1).PushInt(0).CompareIntLe().JumpIfTrue(done);
+    c.Push(0).Push(1).AddInt().StoreLocal(0).LoadStatic(total).AddInt().StoreStaticTOS(total);
+    c.Push(1).PushInt(1).SubInt().PopLocal(1).Jump(loop).Bind(done).Push(0).ReturnTOS();
+  }
+
+  // ---- Objects, dynamic calls, exceptions ----
+  F& objects = mark(library.Function("objects", {{"x", {}}}));
+  {
+    auto& c = objects.code;
+    const auto handler = c.NewLabel();
+    c.EntryFixed(1, 2).CheckStack(0).PushConstant(k.Object(k.TypeArguments({k.Core("int")})));
+    c.PushConstant(k.Object(box)).AllocateT().PopLocal(0);
+    c.Try(handler);
+    c.Position(20).Push(0).Push(-5).DynamicCall(k.Dynamic("put", k.Descriptor(2)), 2).Drop1();
+    c.Push(0).DynamicCall(k.Dynamic("get:later", k.Descriptor(1)), 1).ReturnTOS();
+    c.EndTry();
+    c.Bind(handler).MoveSpecial(0, 0).MoveSpecial(1, 1).Push(0).Push(1).Throw(1);
+  }
+
+  // ---- Closures, named parameters, records ----
+  F& named = mark(library.Function("named", {{"a", {}}, {"b", {}}, {"c", {}}}));
+  named.signature.required = 1;
+  named.signature.named = true;
+  named.code.EntryOptional(1, 0, 2);
+  for (const char* name : {"b", "c"}) {
+    named.code.LoadConstant(1, named.code.Constant(k.Object(k.Name(name))));
+    named.code.LoadConstant(1, named.code.Constant(k.Double(2.5)));
+  }
+  named.code.CheckStack(0).Push(1).Push(2).AddDouble().ReturnTOS();
+
+  F& closures = mark(library.Function("closures", {{"x", {}}}));
+  {
+    const Bytes context =
+        UInt(6 | 0x20) + k.CoreClass("Function") + k.PrivateName("dart:core", "_context");
+    auto& inner = closures.Closure();
+    inner.signature.type_parameters = {{"S", {}}};
+    inner.code.EntryFixed(1, 2).CheckFunctionTypeArgs(1, 1).CheckStack(0).Push(-5);
+    inner.code.LoadFieldTOS(k.InstanceField(context)).StoreLocal(0).LoadContextVar(0, 0);
+    inner.code.ReturnTOS();
+    auto& c = closures.code;
+    c.EntryFixed(1, 2).CheckStack(0).AllocateContext(0, 2).PopLocal(0);
+    c.Push(0).Push(-5).StoreContextVar(0, 0).AllocateClosure(k.ClosureFunction(0)).PopLocal(1);
+    c.Push(1).Push(0).StoreFieldTOS(k.InstanceField(context)).Push(1).Push(1);
+    c.UncheckedClosureCall(k.Object(k.Descriptor(1)), 1).Drop1();
+    c.PushInt(4).DirectCall(k.Direct(k.FunctionOf(url, "named"), k.Descriptor(1)), 1).Drop1();
+    const Bytes type = k.TypeOf(9, UInt(1) + UInt(2) + k.Core("int") + k.Name("a") + k.Core("int") +
+                                       k.Name("b") + k.Core("int"));
+    const int index = c.Constant(k.Object(type));
+    c.Constant({KernelAssembler::Tagged(4, UInt(index) + k.List({k.Name("b"), k.Name("a")})), 1});
+    c.PushInt(1).PushInt(2).PushInt(3).AllocateRecordAt(index);
+    c.DynamicCall(k.Dynamic("get:b", k.Descriptor(1)), 1).ReturnTOS();
+  }
+
+  // ---- Constants and types ----
+  F& constants = mark(library.Function("constants", {{"x", {}}}));
+  {
+    const auto integer = [&](int64_t n) { return k.ConstantOf(2, SLEB128(n)); };
+    const Bytes map =
+        k.Shared(k.ConstantOf(6, k.Core("int") + k.Core("int") + UInt(2) + integer(1) +
+                                     integer(10) + integer(2) + integer(20)));
+    auto& c = constants.code;
+    c.EntryFixed(1, 0).CheckStack(0).PushConstant(k.Object(map)).Push(-5);
+    c.DynamicCall(k.Dynamic("[]", k.Descriptor(2)), 2).PushNull().PushNull();
+    c.PushConstant(k.Object(k.Core("int", 1))).PushConstant(k.String("x")).AssertAssignable(0);
+    c.Drop1().PushConstant(
+        k.Object(k.ConstantOf(1, k.SimpleType(k.ClassOf(url, "IntBox")) + UInt(1) +
+                                     k.FieldOf(box, "count") + integer(9))));
+    c.PushConstant(k.Object(k.ConstantOf(4, k.Core("int") + UInt(1) + integer(5)))).PushInt(0);
+    c.PushInt(1).StoreIndexedTOS().ReturnTOS();
+  }
+
+  // ---- Waiting ----
+  F& waits = mark(library.Function("waits", {{"x", {}}}));
+  waits.flags |= F::kAsync;
+  {
+    auto& c = waits.code;
+    const auto handler = c.NewLabel();
+    c.EntrySuspendableOptional(1, 0, 0).Frame(1).CheckStack(0);
+    c.Try(handler);
+    c.Push(1).Suspend(0).PushInt(1).AddInt().SuspendableReturnTOS(0);
+    c.EndTry();
+    c.Bind(handler).MoveSpecial(0, 2).Push(2).SuspendableReturnTOS(0);
+  }
+  return k.Build();
+}
