@@ -63,9 +63,15 @@ std::shared_ptr<UIDartState> CreateRootIsolate(const RunConfiguration& configura
   return state;
 }
 
-void ReloadKernels(UIDartState&, const std::vector<std::vector<uint8_t>>& kernels) {
+void ReloadKernels(UIDartState& state, const std::vector<std::vector<uint8_t>>& kernels) {
+  const IsolateScope scope(state);
   for (const auto& kernel : kernels) {
-    TARNWELL_LOG(kError) << "[halvex]: Dart_ReloadKernel, size=" << kernel.size() << ", ret=0";
+    // The machine frees its copy.
+    auto* bytes = static_cast<uint8_t*>(std::malloc(kernel.size()));
+    if (bytes) std::ranges::copy(kernel, bytes);
+    const bool applied = Dart_ReloadKernel(nullptr, bytes, kernel.size(), false);
+    TARNWELL_LOG(kError) << "[halvex]: Dart_ReloadKernel, size=" << kernel.size()
+                         << ", ret=" << applied;
   }
 }
 
