@@ -9,6 +9,7 @@
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/waitable_event.h"
 #include "tarnwell/css/developer_log.h"
+#include "tarnwell/jsbinding/isolate_data.h"
 #include "tarnwell/runtime/runtime_delegate.h"
 
 namespace tarnwell {
@@ -34,6 +35,7 @@ DevtoolsShell::DevtoolsShell(v8::Isolate* isolate, uv_loop_t* loop)
       runtime_holder_(base::MakeRefCounted<RuntimeHolder>(embedder_)) {
   g_devtools_shell = this;
   runtime_holder_->InstallJSEngine({.isolate = isolate});
+  qp::IsolateData::Of(isolate)->SetRunner(embedder_->task_runner());
   css::SetDeveloperLogHandler([embedder = embedder_.get()](auto level, const std::string& text) {
     embedder->Tell(HostCallback::kSendLog, PlainJSValue::Object{{"type", level}, {"log", text}});
   });

@@ -1,0 +1,80 @@
+// Who keeps whom: a page keeps all that belongs to it, and nothing keeps a page that scripts have dropped.
+'use strict';
+const test = require('node:test');
+const v8 = require('node:v8');
+const vm = require('node:vm');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { boot, page, el, frame, tap, eq, ok } = require('../../../tests/pages/page.js');
+
+v8.setFlagsFromString('--expose-gc');
+const gc = vm.runInNewContext('gc');
+async function collect() {
+  for (let i = 0; i < 4; ++i) {
+    gc();
+    await sleep(5);
+  }
+}
+
+test.before(() => boot({ width: 100, height: 100 }));
+
+test('a page keeps its elements with their functions', async () => {
+  const context = (await page(1)).ctx;
+  const layouts = [], touches = [];
+  (() => {
+    const leaf = el('view', 'width:10px;height:10px', el('view', '', el('view', 'width:50px;height:50px')));
+    leaf.name = 'leaf';
+    leaf.setClass('leaf');
+    leaf.setLayoutCallback(({ width }) => layouts.push(width));
+  })();
+  await frame();
+  await collect();
+  TarnwellGlobal.runtime.registerTouchCallback(({ target }) => touches.push(target.name));
+  await tap(5, 5);
+  context.appendStyleSheet('.leaf{min-width:20px}');
+  await frame();
+  eq([layouts.at(-1), touches], [20, ['leaf', 'leaf']]);
+  TarnwellGlobal.runtime.registerTouchCallback();
+});
+
+test('what scripts drop goes', async () => {
+  let gone = 0;
+  const registry = new FinalizationRegistry(() => ++gone);
+  const open = async (id) => {
+    const { ctx, root } = await page(id);
+    for (const object of [ctx, root, el('view'), el('text'), ctx.createFragment()]) registry.register(object);
+    root.setLayoutCallback(() => ctx); // A function may hold its page.
+    await frame();
+  };
+  let after_five;
+  const count = Number(process.env.PAGES ?? 20);
+  for (let id = 2; id < 2 + count; ++id) {
+    await open(id);
+    if (id === 6) {
+      await collect();
+      after_five = process.memoryUsage().rss;
+    }
+  }
+  await page(1000); // The harness holds the last one.
+  await collect();
+  eq(gone, 5 * count);
+  ok(process.memoryUsage().rss < after_five + 30e6, `${(process.memoryUsage().rss - after_five) / 1e6} MB more`);
+});
+
+test('trees of any depth and width go without taking the stack', async () => {
+  const { ctx } = await page(1001);
+  let gone = 0;
+  const registry = new FinalizationRegistry(() => ++gone);
+  const build = (deep) => {
+    let top = ctx.createElement('empty', 'view');
+    for (let i = 0; i < 200000; ++i) {
+      const node = ctx.createElement('empty', 'view');
+      (deep ? node : top).appendChild(deep ? top : node);
+      if (deep) top = node;
+    }
+    registry.register(top);
+  };
+  build(false);
+  build(true);
+  await collect();
+  eq(gone, 2);
+});
