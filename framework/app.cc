@@ -131,6 +131,7 @@ void DescribeProgram(vm::ProgramImage& b) {
   app::window = library.Variable("window", b.Any());
   app::holder = library.Variable("holder", b.Any());
   library.Function("main", b.Returns(b.Any()).Takes({b.List()}), Main, vm::kPatchable);
+  DeclareFontLibrary(b, library);
   ui::DeclareUiLibrary(b, {.begin_frame = OnBeginFrame,
                            .draw_frame = OnDrawFrame,
                            .dispatch_pointer_data_packet = OnPointers,

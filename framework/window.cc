@@ -21,6 +21,7 @@ void Window::Visit(vm::Visitor& visitor) const {
   pointers_.Visit(visitor);
   intersections_.Visit(visitor);
   snapshots_.Visit(visitor);
+  fonts_.Visit(visitor);
   for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) {
     for (const RenderObject* object : *objects) visitor.Visit(object);
   }

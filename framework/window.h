@@ -6,6 +6,7 @@
 #include "framework/render/intersections.h"
 #include "framework/render/render_object.h"
 #include "framework/services.h"
+#include "framework/services/fonts.h"
 
 namespace framework {
 
@@ -36,6 +37,7 @@ class Window : public vm::NativeObject {
   Pointers& pointers() { return pointers_; }
   Intersections& intersections() { return intersections_; }
   Snapshots& snapshots() { return snapshots_; }
+  Fonts& fonts() { return fonts_; }
   RuntimeHandle* runtime() const { return runtime_; }
   WindowHandle* handle() const { return handle_; }
 
@@ -105,6 +107,7 @@ class Window : public vm::NativeObject {
   Pointers pointers_;
   Intersections intersections_;
   Snapshots snapshots_;
+  Fonts fonts_;
   const int32_t id_;
   std::vector<int32_t> timed_pages_;
   int64_t application_ = 0;

@@ -133,6 +133,7 @@ class ShadowNode : public Node {
   void DisconnectFromShadowTree();
   bool IsConnected() const { return HasFlag(ShadowNodeFlags::kConnected); }
   bool IsConnectedTo(const ShadowTree& tree) const;
+  bool IsInText() const;  // Its parent is one.
   // For which it was made, or where it was shown last; null if that has gone.
   ShadowTree* tree() const;
 
@@ -258,7 +259,6 @@ class ShadowNode : public Node {
   void AskAfterLayout(NodeGeometry::Callback callback);
   void SetPseudoNode(css::PseudoElementType type, base::RefPtr<PseudoNode> node);
   void AdoptContext(const std::shared_ptr<const ShadowContext>& context);
-  bool IsInText() const;
   void ConnectWidgets();
   void DropWidgets();
 

@@ -13,6 +13,7 @@
 #include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/style/style_sink.h"
 #include "tarnwell/widgets/semantics.h"
+#include "tarnwell/widgets/text.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
@@ -95,6 +96,11 @@ WidgetMaker ShadowNode::Inflate() {
 
   std::vector<std::function<void(WidgetManager&)>> steps;
   if (WidgetMaker maker = CreateConcreteWidget()) steps.push_back(std::move(maker));
+  if (HasLayoutNode() && inflated_in_text_) {
+    steps.push_back([](WidgetManager& chain) {
+      chain.Set(WidgetIdentifier::kWidgetSpan, base::MakeRefCounted<WidgetSpan>(chain));
+    });
+  }
   if (HasLayoutNode() && context_->tree->accessibility_enabled()) {
     HandleSemantics();
     if (semantics && !(semantics->label.empty() && semantics->role.empty())) {

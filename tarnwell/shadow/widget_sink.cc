@@ -223,12 +223,17 @@ void WidgetSink::UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type)
   }
 
   const bool is_shown = style && style->non_inherited().content;
-  if (!is_shown) {
-    if (!node) return;
+  // With words it has other widgets than without.
+  const bool is_replaced =
+      node && is_shown && node->content().empty() != style->non_inherited().content->empty();
+  if (node && (!is_shown || is_replaced)) {
     Disconnecting(*node);
     AddOperation({.kind = kRemoveChild, .parent = ChainOf(host)}, {node.get()});
-    return host.SetPseudoNode(type, nullptr);
+    host.SetPseudoNode(type, nullptr);
+    host.NotifySubtreeChange();
   }
+  if (is_replaced) return UpdatePseudoNode(host, type);
+  if (!is_shown) return;
 
   const bool is_new = !node;
   if (is_new) {

@@ -11,6 +11,7 @@
 #include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/decorated_box.h"
 #include "tarnwell/widgets/style_widgets.h"
+#include "tarnwell/widgets/text.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
@@ -99,6 +100,7 @@ void ShowOnWidget(WidgetManager& chain, const ComputedStyle& style) {
     if (std::is_same_v<W, ClipRRect> && style.non_inherited().overflow == OverflowType::kVisible) {
       return;
     }
+    if (std::is_same_v<W, WidgetSpan>) return;  // Only boxes in text have one.
     chain.Set(W::kSlot, base::MakeRefCounted<W>(chain));  // Linked together with the others.
   }
   (chain.GetAs<W>(W::kSlot)->*function)();
@@ -185,7 +187,6 @@ constexpr PropertySet kNotShown = {kAll,
                                    kAnimationName,
                                    kAnimationPlayState,
                                    kAnimationTimingFunction,
-                                   kVerticalAlign,
                                    kContent,
                                    kVariable};
 

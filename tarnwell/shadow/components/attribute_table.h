@@ -180,6 +180,9 @@ class ElementNode : public ShadowNode {
   const Props& props() const { return props_; }
 
  protected:
+  // False: the node has other widgets, and its attributes are only kept.
+  virtual bool HasOwnWidget() const { return true; }
+
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     HandleSemanticsAttributes(attributes);
     std::vector<uint8_t> changed;
@@ -194,7 +197,7 @@ class ElementNode : public ShadowNode {
         changed.push_back(static_cast<uint8_t>(row));
       }
     }
-    if (!changed.empty()) ShowProps(std::move(changed));
+    if (!changed.empty() && HasOwnWidget()) ShowProps(std::move(changed));
   }
 
   WidgetMaker CreateConcreteWidget() override {

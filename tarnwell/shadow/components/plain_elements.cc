@@ -10,14 +10,6 @@ using binding::kNodeMembers;
 using binding::ScriptMember;
 }  // namespace
 
-static constexpr ScriptMember kTextMembers[] = {{"setText"}};
-const ElementClass kTextElement = {
-    .script = {"TextShadowNode", {kNodeMembers, kTextMembers}},
-    .type = ShadowNodeType::kText,
-    .marks = ShadowNodeFlags::kNotifySubtreeChange,
-    .tags = {"text", "zt-text", "span", "zt-span", "navigator", "zt-navigator"},
-    .make = &MakeElement<ShadowNode>};
-
 static constexpr ScriptMember kImageMembers[] = {{"getImageLoadInfo"}};
 const ElementClass kImageElement = {.script = {"ImageShadowNode", {kNodeMembers, kImageMembers}},
                                     .type = ShadowNodeType::kImage,

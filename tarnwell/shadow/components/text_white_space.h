@@ -14,6 +14,12 @@ struct TextPiece {
   std::string shown = {};  // filled in
 };
 
+// What a node says in a paragraph: as it was given, and what is left of its white space.
+struct Words {
+  std::string raw;
+  std::string shown;
+};
+
 // Of white space in a row one blank is shown, in whichever piece it begins, and none at the two
 // ends of the paragraph. A box counts as a word.
 void CollapseWhiteSpace(std::span<TextPiece> paragraph);

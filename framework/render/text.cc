@@ -1,0 +1,356 @@
+#include "framework/render/text.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "framework/handle_scope.h"
+#include "framework/paint/painter.h"
+#include "framework/services/fonts.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+enum Overflow : uint8_t { kClip, kFade, kEllipsis, kVisible };
+
+constexpr int kIntersect = 1;  // of clips
+constexpr float kUnbounded = std::numeric_limits<float>::infinity();
+
+engine::FontChoice FontOf(const TextStyle& style) {
+  return {.families = style.font_families,
+          .weight = style.font_weight,
+          .slant = style.font_style == 1 ? engine::FontSlant::kItalic : engine::FontSlant::kNormal};
+}
+
+ui::TextStyle StyleOf(const TextStyle& style, const ListOf<TextShadow>& shadows) {
+  ui::TextStyle result{
+      .font = FontOf(style),
+      .font_size = style.font_size,
+      .letter_spacing = std::isnan(style.letter_spacing) ? 0 : style.letter_spacing,
+      .word_spacing = std::isnan(style.word_spacing) ? 0 : style.word_spacing,
+      .height = style.height,
+      .half_leading = true,  // a line height lies evenly around the text
+      .color = style.color.argb(),
+      .background_color = style.background.argb(),
+      .decoration = style.decoration_line,
+      .decoration_style = static_cast<engine::DecorationStyle>(
+          std::min<uint8_t>(style.decoration_style, uint8_t(engine::DecorationStyle::kWavy))),
+      .decoration_color = style.decoration_color.argb(),
+      .decoration_thickness = static_cast<float>(style.decoration_thickness)};
+  for (const FontFeatureSetting& setting : style.font_features) {
+    engine::FontFeature& feature = result.features.emplace_back();
+    std::memcpy(feature.tag.data(), &setting.tag, sizeof(setting.tag));
+    feature.value = setting.value;
+  }
+  for (const TextShadow* shadow : shadows) result.shadows.push_back(shadow->shadow);
+  return result;
+}
+
+// What isn't inherited, but holds for all that is in a span, unless that has its own.
+TextStyle UnderParent(TextStyle style, const TextStyle& parent) {
+  if (!style.background.alpha()) style.background = parent.background;
+  if (!style.decoration_line) {
+    style.decoration_line = parent.decoration_line;
+    style.decoration_style = parent.decoration_style;
+    style.decoration_color = parent.decoration_color;
+    style.decoration_thickness = parent.decoration_thickness;
+  }
+  return style;
+}
+
+size_t CountUtf16(std::string_view utf8) {
+  size_t count = 0;
+  for (const char c : utf8) {
+    const auto byte = static_cast<uint8_t>(c);
+    count += ((byte & 0xC0) != 0x80) + (byte >= 0xF0);
+  }
+  return count;
+}
+
+}  // namespace
+
+RenderText::RenderText(Peer peer, const TextProps& props, OnPeer mark_dirty, const Children& spans)
+    : props(props), peer_(peer), mark_dirty_(mark_dirty) {
+  SetChildren(spans);
+}
+
+void RenderText::Visit(vm::Visitor& visitor) const {
+  RenderObject::Visit(visitor);
+  visitor.Visit(paragraph_);
+  for (const Box& box : boxes_) visitor.Visit(box.span);
+  for (const Words& words : words_) visitor.Visit(words.span);
+}
+
+const RenderTextSpan* RenderText::root() const {
+  return dynamic_cast<const RenderTextSpan*>(first_child());
+}
+
+void RenderText::Changed() {
+  paragraph_ = {};
+  MarkNeedsLayout();
+  MarkNeedsPaint();
+}
+
+void RenderText::MeasureAgain() {
+  Changed();
+  if (mark_dirty_) vm::CallHandler(mark_dirty_, peer_);
+}
+
+// ---- Building -------------------------------------------------------------------------------
+
+// Goes over the spans by a loop, for they may lie as deep in each other as elements can.
+class RenderText::Builder {
+ public:
+  explicit Builder(RenderText& text) : text_(text), builder_(ui::Make<ui::ParagraphBuilder>()) {
+    text_.words_.clear();
+    ui::ParagraphBuilder_Create(builder_, MakeParagraphStyle());
+  }
+
+  vm::Value Build() {
+    if (const RenderTextSpan* root = text_.root()) Open(*root, TextStyle());
+    while (!open_.empty()) {
+      const RenderObject* next = open_.back().next_child;
+      if (!next) {
+        ui::ParagraphBuilder_pop(builder_);
+        open_.pop_back();
+        continue;
+      }
+      open_.back().next_child = next->next_sibling();
+      if (const auto* span = dynamic_cast<const RenderTextSpan*>(next)) {
+        Open(*span, open_.back().style);
+      } else if (const auto* box = dynamic_cast<const RenderWidgetSpan*>(next)) {
+        AddBox(*box);
+      }
+    }
+    const auto paragraph = ui::Make<ui::Paragraph>();
+    ui::ParagraphBuilder_build(builder_, paragraph);
+    return paragraph.value();
+  }
+
+ private:
+  struct OpenSpan {
+    const RenderObject* next_child;
+    TextStyle style;
+  };
+
+  ui::ParagraphStyle MakeParagraphStyle() const {
+    const TextProps& props = text_.props;
+    ui::ParagraphStyle style{
+        .align = static_cast<engine::TextAlign>(std::min<uint8_t>(props.align, 5)),
+        .direction = props.direction == 0 ? engine::TextDirection::kRightToLeft
+                                          : engine::TextDirection::kLeftToRight,
+        .soft_wrap = props.soft_wrap,
+        .max_lines = static_cast<uint32_t>(std::max(props.max_lines, 0)),
+        .ellipsis = props.overflow == kEllipsis ? u"…" : u""};
+    if (const RenderTextSpan* root = text_.root()) {
+      // Smaller words don't make a line lower.
+      style.strut = engine::StrutStyle{.font = FontOf(root->style),
+                                       .font_size = root->style.font_size,
+                                       .height = root->style.height,
+                                       .half_leading = true};
+      style.text = StyleOf(root->style, root->shadows);
+    }
+    return style;
+  }
+
+  void Open(const RenderTextSpan& span, const TextStyle& parent) {
+    open_.push_back({span.first_child(), UnderParent(span.style, parent)});
+    ui::ParagraphBuilder_pushStyle(builder_, StyleOf(open_.back().style, span.shadows));
+    if (span.text.empty()) return;
+    ui::ParagraphBuilder_addText(builder_, span.text);
+    length_ += CountUtf16(span.text);
+    text_.words_.push_back({length_, &span});
+  }
+
+  void AddBox(const RenderWidgetSpan& span) {
+    const auto box = std::ranges::find(text_.boxes_, &span, &Box::span);
+    if (box == text_.boxes_.end()) return;
+    using enum engine::PlaceholderAlignment;
+    const auto alignment = span.alignment == 3   ? kTop
+                           : span.alignment == 4 ? kBottom
+                           : span.alignment == 5 ? kMiddle
+                                                 : kAboveBaseline;
+    ui::ParagraphBuilder_addPlaceholder(builder_, box->size.width, box->size.height, alignment,
+                                        engine::TextBaseline::kAlphabetic, 0.0);
+    ++length_;
+  }
+
+  RenderText& text_;
+  const ui::New<ui::ParagraphBuilder> builder_;
+  std::vector<OpenSpan> open_;
+  size_t length_ = 0;  // in UTF-16 units
+};
+
+bool RenderText::MeasureBoxes(float width) {
+  const std::vector<Box> before = std::exchange(boxes_, {});
+  // In the order of the text, by a loop.
+  for (RenderObject* object = first_child(); object;) {
+    if (auto* span = dynamic_cast<RenderWidgetSpan*>(object)) {
+      Box& box = boxes_.emplace_back(Box{span, {}, {}});
+      box.own = box.size = span->Measure(kUnbounded);
+      if (box.own.width > width) box.size = span->Measure(width);
+    } else if (object->first_child()) {
+      object = object->first_child();
+      continue;
+    }
+    while (object != this && !object->next_sibling()) object = object->parent();
+    object = object == this ? nullptr : object->next_sibling();
+  }
+  if (!std::ranges::equal(before, boxes_, {}, &Box::size, &Box::size)) paragraph_ = {};
+  return !std::ranges::equal(before, boxes_, {}, &Box::own, &Box::own);
+}
+
+void RenderText::Prepare(float width) {
+  const HandleScope scope;
+  if (paragraph_.IsNull()) {
+    paragraph_ = Builder(*this).Build();
+    width_ = -1;
+  }
+  if (width_ == width) return;
+  ui::Paragraph_layout(paragraph(), width);
+  width_ = width;
+}
+
+// ---- Layout ---------------------------------------------------------------------------------
+
+Size RenderText::Measure(Size min, Size max) {
+  MeasureBoxes(max.width);
+  Prepare(max.width);
+  if (IsEmpty()) return min;
+  const HandleScope scope;
+  const auto whole = [](double length) { return static_cast<float>(std::ceil(length)); };
+  return {std::max(min.width, whole(ui::Paragraph_longestLine(paragraph()))),
+          std::max(min.height, whole(ui::Paragraph_height(paragraph())))};
+}
+
+float RenderText::Baseline(Size size) {
+  Prepare(size.width);
+  const HandleScope scope;
+  return static_cast<float>(ui::Paragraph_alphabeticBaseline(paragraph()));
+}
+
+void RenderText::Layout(Size size) {
+  SetSize(size);
+  const bool was_measured = !boxes_.empty();
+  const bool has_changed = MeasureBoxes(size.width);
+  Prepare(size.width);
+  PlaceBoxes();
+  // Something in a box has grown, which the layout engine can't know.
+  if (has_changed && was_measured && mark_dirty_) vm::CallHandler(mark_dirty_, peer_);
+}
+
+void RenderText::PlaceBoxes() {
+  if (boxes_.empty()) return;
+  const HandleScope scope;
+  const ui::Numbers rects = ui::Paragraph_getRectsForPlaceholders(paragraph());
+  constexpr size_t kNumbers = 5;  // of a box: edges and direction
+  for (size_t i = 0; i < boxes_.size() && (i + 1) * kNumbers <= rects.size(); ++i) {
+    boxes_[i].span->SetPlace({rects[i * kNumbers], rects[i * kNumbers + 1]});
+  }
+}
+
+// ---- Painting and touching ------------------------------------------------------------------
+
+void RenderText::Paint(Painter& painter) {
+  const RenderTextSpan* const span = root();
+  const bool is_readable = !span || !window().fonts().IsPending(span->style.font_families);
+  if (!words_.empty() && is_readable) {
+    painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size) {
+      Prepare(size().width);
+      PaintWords(canvas);
+    });
+  }
+  RenderObject::Paint(painter);
+}
+
+void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
+  if (props.overflow == kEllipsis || props.overflow == kVisible) {
+    return ui::Paragraph_paint(paragraph(), canvas, {0, 0});
+  }
+  ui::Canvas_save(canvas);
+  ui::Canvas_clipRect(canvas, {0, 0, size().width, size().height}, kIntersect,
+                      true);
+  const bool fades =
+      props.overflow == kFade && (ui::Paragraph_didExceedMaxLines(paragraph()) ||
+                                  ui::Paragraph_longestLine(paragraph()) > size().width + 0.5);
+  if (fades) ui::Canvas_saveLayerWithoutBounds(canvas, ui::Paint());
+  ui::Paragraph_paint(paragraph(), canvas, {0, 0});
+  if (fades) {
+    FadeOut(canvas);
+    ui::Canvas_restore(canvas);
+  }
+  ui::Canvas_restore(canvas);
+}
+
+// The end of the last line runs out.
+void RenderText::FadeOut(ui::Ref<ui::Canvas> canvas) const {
+  const ui::Numbers lines = ui::Paragraph_computeLineMetrics(paragraph());
+  constexpr size_t kNumbers = 8, kAscent = 3, kBaseline = 5;
+  if (lines.size() < kNumbers || !root()) return;
+  const double* const last = &lines[lines.size() - kNumbers];
+  const double right = size().width;
+  const double left = std::max(0.0, right - 2 * root()->style.font_size);
+  const ui::Rect end{left, last[kBaseline] - last[kAscent], right, size().height};
+
+  const auto gradient = ui::Make<ui::Gradient>();
+  ui::Gradient_Create(gradient);
+  ui::Gradient_initLinear(gradient, {left, 0}, {right, 0}, {{0xFF000000, 0}, {}}, {});
+  ui::Canvas_save(canvas);
+  ui::Canvas_clipRect(canvas, end, kIntersect, false);
+  ui::Canvas_saveLayerWithoutBounds(canvas, {.blend_mode = engine::DlBlendMode::kDstIn});
+  ui::Canvas_drawRect(canvas, end, {.shader = gradient});
+  ui::Canvas_restore(canvas);
+  ui::Canvas_restore(canvas);
+}
+
+bool RenderText::HitTest(HitPath& path, Point point) const {
+  if (RenderObject::HitTest(path, point)) return true;  // a box
+  if (paragraph_.IsNull() || !Contains(point)) return false;
+  const HandleScope scope;
+  const ui::Numbers position = ui::Paragraph_getPositionForOffset(paragraph(), point);
+  if (position.size() < 2) return false;
+  const auto offset = static_cast<size_t>(position[0]) + (position[1] == 0);
+  const auto words = std::ranges::lower_bound(words_, offset, {}, &Words::end);
+  if (words == words_.end()) return false;
+  for (const RenderObject* span = words->span; span && span != this; span = span->parent()) {
+    path.Add(*span, point);
+  }
+  return true;
+}
+
+// ---- Slots ----------------------------------------------------------------------------------
+
+namespace {
+
+template <auto member, typename Value>
+void Set(RenderText& text, Value value) {
+  text.props.*member = value;
+  text.Changed();
+}
+
+}  // namespace
+
+void DeclareText(Slots& slots) {
+  slots.On<Slot::kMountTextRenderObject,
+           [](Peer peer, const TextProps& props, OnPeer mark_dirty, Children spans) {
+             return std::make_unique<RenderText>(peer, props, mark_dirty, spans);
+           }>();
+  slots.On<Slot::kNotifyTextChanged, [](RenderText& text, bool) { text.Changed(); }>();
+  slots.On<Slot::kUpdateTextAlign, Set<&TextProps::align, uint8_t>>();
+  slots.On<Slot::kUpdateTextDirection, Set<&TextProps::direction, uint8_t>>();
+  slots.On<Slot::kUpdateTextOverflow, Set<&TextProps::overflow, uint8_t>>();
+  slots.On<Slot::kUpdateTextSoftWrap, Set<&TextProps::soft_wrap, bool>>();
+  slots.On<Slot::kUpdateTextMaxLines, Set<&TextProps::max_lines, int32_t>>();
+  slots.On<Slot::kMeasureTextRenderObject, &RenderText::Measure>();
+  slots.On<Slot::kGetTextDistanceToBaseline, &RenderText::Baseline>();
+  slots.On<Slot::kUpdateTextSpanChildren,
+           [](RenderText& text, RenderTextSpan& span, Children children) {
+             span.SetChildren(children);
+             text.Changed();
+           }>();
+}
+
+}  // namespace framework

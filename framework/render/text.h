@@ -1,0 +1,61 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "framework/render/text_span.h"
+
+namespace framework {
+
+// A paragraph: all spans below it flow as one text, and boxes with them. It is built anew when one
+// of them has changed, and laid out anew only for another width.
+class RenderText final : public RenderObject {
+ public:
+  RenderText(Peer peer, const TextProps& props, OnPeer mark_dirty, const Children& spans);
+  void Visit(vm::Visitor& visitor) const override;
+
+  // The layout engine asks: whole points, in which the same lines come out again.
+  Size Measure(Size min, Size max);
+  float Baseline(Size size);
+
+  void Layout(Size size) override;
+  void Paint(Painter& painter) override;
+  bool HitTest(HitPath& path, Point point) const override;
+
+  TextProps props;
+  void Changed();
+  // Its fonts may be others now.
+  void MeasureAgain();
+
+ private:
+  struct Box {
+    RenderWidgetSpan* span;
+    Size own;   // as wide as it wants to be
+    Size size;  // at most as wide as the paragraph
+  };
+  // Where the words of a span end, in UTF-16 units.
+  struct Words {
+    size_t end;
+    const RenderTextSpan* span;
+  };
+  class Builder;
+
+  ui::Ref<ui::Paragraph> paragraph() const { return paragraph_; }
+  const RenderTextSpan* root() const;
+  // True: their own sizes are others than before.
+  bool MeasureBoxes(float width);
+  void Prepare(float width);
+  void PlaceBoxes();
+  bool IsEmpty() const { return words_.empty() && boxes_.empty(); }
+  void PaintWords(ui::Ref<ui::Canvas> canvas) const;
+  void FadeOut(ui::Ref<ui::Canvas> canvas) const;
+
+  const Peer peer_;
+  const OnPeer mark_dirty_;
+  vm::Value paragraph_;  // null: to be built
+  float width_ = -1;     // at which it is laid out
+  std::vector<Box> boxes_;
+  std::vector<Words> words_;
+};
+
+}  // namespace framework

@@ -1,0 +1,97 @@
+#include "framework/render/text_span.h"
+
+#include <cmath>
+#include <utility>
+
+#include "framework/render/layout_node.h"
+
+namespace framework {
+
+TextShadow::TextShadow(Color color, double dx, double dy, double blur)
+    : shadow{.color = color.argb(),
+             .offset = {static_cast<float>(dx), static_cast<float>(dy)},
+             .blur_sigma = static_cast<float>(blur / 2)} {}
+
+RenderTextSpan::RenderTextSpan(Peer peer, Utf8 text, const TextStyle& style,
+                               const ListOf<TextShadow>& shadows, const Children& children)
+    : text(text), style(style), shadows(shadows), peer_(peer) {
+  SetChildren(children);
+}
+
+void RenderTextSpan::Visit(vm::Visitor& visitor) const {
+  RenderObject::Visit(visitor);
+  for (const TextShadow* shadow : shadows) visitor.Visit(shadow);
+}
+
+RenderWidgetSpan::RenderWidgetSpan(uint8_t alignment, RenderObject* child) : alignment(alignment) {
+  AdoptChild(child);
+}
+
+Size RenderWidgetSpan::Measure(float width) {
+  auto* node = dynamic_cast<RenderLayoutNode*>(first_child());
+  if (!node) return {};
+  const float height = node->LayoutPart({.across = width});
+  if (node->IsGone()) return {};
+  node->PutAt({0, 0});
+  SetSize({node->layout().width + node->layout().horizontal_margins, height});
+  return size();
+}
+
+// ---- Slots ----------------------------------------------------------------------------------
+
+namespace {
+
+// A value of the style. What follows from it is told by NotifyTextChanged.
+template <auto member, typename Value>
+void Set(RenderTextSpan& span, Value value) {
+  using Member = std::remove_reference_t<decltype(span.style.*member)>;
+  span.style.*member = static_cast<Member>(value);
+}
+template <auto member, typename Elements>
+void SetList(RenderTextSpan& span, Elements elements) {
+  (span.style.*member).assign(elements.begin(), elements.end());
+}
+
+}  // namespace
+
+void DeclareTextSpan(Slots& slots) {
+  using Style = TextStyle;
+  slots.On<Slot::kCreateTextShadow, [](Color color, double dx, double dy, double blur) {
+    return std::make_unique<TextShadow>(color, dx, dy, blur);
+  }>();
+  slots.On<Slot::kMountTextSpanRenderObject, [](Peer peer, Utf8 text, const TextStyle& style,
+                                                ListOf<TextShadow> shadows, Children children) {
+    return std::make_unique<RenderTextSpan>(peer, text, style, shadows, children);
+  }>();
+  slots.On<Slot::kUpdateTextSpanText, [](RenderTextSpan& span, Utf8 text) { span.text = text; }>();
+  slots.On<Slot::kUpdateTextSpanColor, Set<&Style::color, Color>>();
+  slots.On<Slot::kUpdateTextSpanBackgroundColor, Set<&Style::background, Color>>();
+  slots.On<Slot::kUpdateTextSpanShadows,
+           [](RenderTextSpan& span, ListOf<TextShadow> shadows) { span.shadows = shadows; }>();
+  slots.On<Slot::kUpdateTextSpanDecorationColor, Set<&Style::decoration_color, Color>>();
+  slots.On<Slot::kUpdateTextSpanDecoration,
+           [](RenderTextSpan& span, uint8_t line, uint8_t style, Color color, double thickness) {
+             span.style.decoration_line = line;
+             span.style.decoration_style = style;
+             span.style.decoration_color = color;
+             span.style.decoration_thickness = thickness;
+           }>();
+  slots.On<Slot::kUpdateTextSpanDecorationStyle, Set<&Style::decoration_style, uint8_t>>();
+  slots.On<Slot::kUpdateTextSpanDecorationThickness, Set<&Style::decoration_thickness, double>>();
+  slots.On<Slot::kUpdateTextSpanFontFeatures, SetList<&Style::font_features, FontFeatures>>();
+  slots.On<Slot::kUpdateTextSpanFontSize, Set<&Style::font_size, double>>();
+  slots.On<Slot::kUpdateTextSpanFontWeight, Set<&Style::font_weight, uint8_t>>();
+  slots.On<Slot::kUpdateTextSpanFontStyle, Set<&Style::font_style, uint8_t>>();
+  slots.On<Slot::kUpdateTextSpanFontFamilies, SetList<&Style::font_families, Strings>>();
+  slots.On<Slot::kUpdateTextSpanHeight, Set<&Style::height, double>>();
+  slots.On<Slot::kUpdateTextSpanLetterSpacing, Set<&Style::letter_spacing, double>>();
+  slots.On<Slot::kUpdateTextSpanWordSpacing, Set<&Style::word_spacing, double>>();
+
+  slots.On<Slot::kMountWidgetSpanRenderObject, [](uint8_t alignment, RenderObject* child) {
+    return std::make_unique<RenderWidgetSpan>(alignment, child);
+  }>();
+  slots.On<Slot::kUpdateWidgetSpanAlignment,
+           [](RenderWidgetSpan& span, uint8_t alignment) { span.alignment = alignment; }>();
+}
+
+}  // namespace framework

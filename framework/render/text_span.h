@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+
+#include "framework/render/render_object.h"
+
+namespace framework {
+
+struct TextShadow final : vm::NativeObject {
+  TextShadow(Color color, double dx, double dy, double blur);
+  void Visit(vm::Visitor&) const override {}
+  const engine::TextShadow shadow;
+};
+
+// Words of one look, and then what is in the same element: more spans, and boxes.
+class RenderTextSpan final : public RenderObject {
+ public:
+  RenderTextSpan(Peer peer, Utf8 text, const TextStyle& style, const ListOf<TextShadow>& shadows,
+                 const Children& children);
+  void Visit(vm::Visitor& visitor) const override;
+  Peer target() const override { return peer_; }
+
+  std::string text;
+  TextStyle style;
+  ListOf<TextShadow> shadows;
+
+ private:
+  const Peer peer_;
+};
+
+// A box that flows with the words: a layout root of its own.
+class RenderWidgetSpan final : public RenderObject {
+ public:
+  RenderWidgetSpan(uint8_t alignment, RenderObject* child);
+
+  // With its margins. An infinite width leaves it the one that it wants.
+  Size Measure(float width);
+
+  uint8_t alignment;  // 0 baseline, 3 top, 4 bottom, 5 middle
+};
+
+}  // namespace framework

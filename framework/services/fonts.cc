@@ -1,0 +1,157 @@
+#include "framework/services/fonts.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "framework/pages/page_stack.h"
+#include "framework/render/text.h"
+#include "framework/window.h"
+#include "tarnwell/paint/data_url.h"
+
+namespace framework {
+
+namespace {
+
+vm::FunctionRef font_was_read;
+
+// All paragraphs of the window, by a loop.
+std::vector<RenderText*> AllTexts(RenderObject& root) {
+  std::vector<RenderText*> texts;
+  for (RenderObject* object = &root; object;) {
+    if (auto* text = dynamic_cast<RenderText*>(object)) texts.push_back(text);
+    if (object->first_child()) {
+      object = object->first_child();
+      continue;
+    }
+    while (object != &root && !object->next_sibling()) object = object->parent();
+    object = object == &root ? nullptr : object->next_sibling();
+  }
+  return texts;
+}
+
+}  // namespace
+
+// A render object only for the clock's sake.
+class Fonts::Request final : public RenderObject {
+ public:
+  Request(int32_t id, Utf8 family, Strings sources, int32_t tag)
+      : id(id), family(family), sources(sources.begin(), sources.end()), tag(tag) {}
+
+  bool Animate(TimePoint) override {
+    StopHidingText();
+    return false;
+  }
+  void HideText(int32_t timeout_ms) {
+    hides_text = true;
+    vm::CallHandler(AddPendingFont, window().runtime(), Utf8(family));
+    AnimateAfter(std::chrono::milliseconds(timeout_ms));
+  }
+  void StopHidingText() {
+    if (!std::exchange(hides_text, false)) return;
+    vm::CallHandler(RemovePendingFont, window().runtime(), Utf8(family));
+    for (RenderText* text : AllTexts(window().pages())) text->MarkNeedsPaint();
+  }
+
+  std::string Key() const {
+    std::string key = family;
+    for (const std::string& source : sources) key += '\n' + source;
+    return key;
+  }
+
+  const int32_t id;
+  const std::string family;
+  const std::vector<std::string> sources;
+  const int32_t tag;
+  size_t next_source = 0;
+  bool hides_text = false;
+};
+
+void Fonts::Visit(vm::Visitor& visitor) const {
+  for (const Request* request : requests_) visitor.Visit(request);
+}
+
+bool Fonts::IsPending(const std::vector<std::string>& families) const {
+  return !families.empty() && std::ranges::any_of(requests_, [&](const Request* request) {
+    return request->hides_text && request->family == families.front();
+  });
+}
+
+void Fonts::Load(Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag) {
+  auto made = std::make_unique<Request>(++last_id_, family, sources, tag);
+  if (tag == kNoTag) {
+    if (std::ranges::count(known_, made->Key())) return;
+    known_.push_back(made->Key());
+  }
+  Request& request = vm::ObjectOf<Request>(ToHeap(std::move(made)));
+  requests_.push_back(&request);
+  if (timeout_ms > 0) request.HideText(timeout_ms);
+  TryNextSource(request);
+}
+
+void Fonts::TryNextSource(Request& request) {
+  while (request.next_source < request.sources.size()) {
+    const std::string& source = request.sources[request.next_source++];
+    Window& window = request.window();
+    if (source.starts_with("http:") || source.starts_with("https:") || source.starts_with("//")) {
+      const std::string url = source.starts_with("//") ? "https:" + source : source;
+      return vm::CallHandler(ForwardHttpGet, window.runtime(), window.handle(), Utf8(url),
+                             vm::HandleOf(request.heap_object()));
+    }
+    if (!source.starts_with("data:")) {
+      return vm::CallHandler(LoadResourceAsync, window.runtime(), window.handle(), Utf8(source),
+                             request.id);
+    }
+    if (const auto bytes = DataUrl::Decode(source)) {
+      return Take(request, vm::HandleOf(vm::NewTypedData(kDartUint8, *bytes)));
+    }
+  }
+  Finish(request, false);
+}
+
+void Fonts::Take(Request& request, Dart_Handle bytes) {
+  if (Dart_IsNull(bytes)) return TryNextSource(request);
+  ui::FontCollection_LoadFontFromList(vm::ValueOf(bytes), font_was_read.Bind(request.heap_object()),
+                                      request.family);
+}
+
+void Fonts::Finish(Request& request, bool is_loaded) {
+  std::erase(requests_, &request);
+  request.StopHidingText();
+  if (is_loaded) {
+    for (RenderText* text : AllTexts(request.window().pages())) text->MeasureAgain();
+  } else {
+    std::erase(known_, request.Key());  // the next sheet may have more luck
+  }
+  if (request.tag != kNoTag) {
+    vm::CallHandler(NotifyFontFaceLoad, request.window().runtime(), request.tag,
+                    int32_t{is_loaded});
+  }
+}
+
+void DeclareFonts(Slots& slots) {
+  slots.On<Slot::kLoadFontFace, [](Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag) {
+    Window::Current().fonts().Load(family, sources, timeout_ms, tag);
+  }>();
+  slots.On<Slot::kDeliverResource, [](int32_t id, DataOrNull bytes) {
+    Fonts& fonts = Window::Current().fonts();
+    const auto request = std::ranges::find(fonts.requests_, id, &Fonts::Request::id);
+    if (request != fonts.requests_.end()) fonts.Take(**request, bytes);
+  }>();
+  slots.On<Slot::kDeliverHttpBody, [](DataOrNull bytes, Fonts::Request& request) {
+    Window::Current().fonts().Take(request, bytes);
+  }>();
+}
+
+void DeclareFontLibrary(vm::ProgramImage& b, vm::LibraryDeclaration& library) {
+  font_was_read = library.Function(
+      "fontWasRead", b.Returns(b.Any()).Takes({b.Any(), b.Any()}), [](const vm::Arguments& a) {
+        Fonts::Request& request = vm::ObjectOf<Fonts::Request>(a[0]);
+        Fonts& fonts = request.window().fonts();
+        vm::ToBoolean(a[1]) ? fonts.Finish(request, true) : fonts.TryNextSource(request);
+        SlotEnds();
+        return vm::Value();
+      });
+}
+
+}  // namespace framework

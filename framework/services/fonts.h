@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "framework/render/render_object.h"
+
+namespace framework {
+
+// The fonts that pages bring. While one is on its way, text that wants it isn't painted, up to a
+// limit; from then on it shows in its next family.
+class Fonts {
+ public:
+  // The first source that is a font counts. The script that asked with a tag hears of the end, and
+  // its font is always loaded; sheets have no tag, and name the same ones again and again.
+  static constexpr int32_t kNoTag = -1;
+  void Load(Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag);
+
+  bool IsPending(const std::vector<std::string>& families) const;
+  void Visit(vm::Visitor& visitor) const;
+
+ private:
+  friend void DeclareFonts(Slots& slots);
+  friend void DeclareFontLibrary(vm::ProgramImage& b, vm::LibraryDeclaration& library);
+  class Request;
+
+  void TryNextSource(Request& request);
+  void Take(Request& request, Dart_Handle bytes);
+  void Finish(Request& request, bool is_loaded);
+
+  std::vector<Request*> requests_;
+  std::vector<std::string> known_;  // of sheets
+  int32_t last_id_ = 0;
+};
+
+// The function that the engine calls when it has looked at a font.
+void DeclareFontLibrary(vm::ProgramImage& b, vm::LibraryDeclaration& library);
+
+}  // namespace framework

@@ -1,0 +1,219 @@
+#include "tarnwell/widgets/text.h"
+
+#include <sstream>
+
+#include "layout/bonode.h"
+#include "tarnwell/renderer/dart_api_dl.h"
+#include "tarnwell/style/computed_style.h"
+#include "tarnwell/widgets/text_style.h"
+#include "tarnwell/widgets/yg_connector.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+namespace {
+
+// Null as long as it stands in none.
+const Text* TextAround(const Widget& span) {
+  const Widget* widget = &span;
+  while (widget && widget->type() != WidgetType::kText) widget = widget->parent();
+  return static_cast<const Text*>(widget);
+}
+
+TextSpan* RootSpan(const Widget& text) {
+  return text.chain() ? text.chain()->GetAs<TextSpan>(WidgetIdentifier::kTextSpan) : nullptr;
+}
+
+}  // namespace
+
+// --- Chains ---
+
+void MakeParagraph(WidgetManager& chain, const TextProps& props) {
+  const auto text = base::MakeRefCounted<Text>(chain, props);
+  const auto node = base::MakeRefCounted<YogaNode>(chain);
+  BONodeSetAsText(node->bo_node());
+  node->SetMeasurableNode(*text, /*has_baseline=*/true);
+  chain.Set(WidgetIdentifier::kConnector, base::MakeRefCounted<YGConnector>(chain));
+  chain.Set(WidgetIdentifier::kInnerLayoutNode, node);
+  chain.Set(WidgetIdentifier::kConcreteWidget, text);
+  chain.Set(WidgetIdentifier::kTextSpan, base::MakeRefCounted<TextSpan>(chain));
+}
+
+void MakeSpan(WidgetManager& chain) {
+  chain.Set(WidgetIdentifier::kConcreteWidget, base::MakeRefCounted<TextSpan>(chain));
+}
+
+void SetWords(Widget& own_widget, const std::string& words) {
+  TextSpan* span = own_widget.type() == WidgetType::kText ? RootSpan(own_widget)
+                                                          : static_cast<TextSpan*>(&own_widget);
+  if (span) span->SetWords(words);
+}
+
+// --- Text ---
+
+std::string Text::Description() const {
+  return std::string("Text (user-select=") + (props.user_select ? "1" : "0") + ")";
+}
+
+Dart_Handle Text::Mount() {
+  TextProps shown = props;
+  shown.align = TextAlignOf(style());
+  shown.direction = static_cast<uint8_t>(style().inherited().direction);
+  shown.overflow = OverflowOf(style());
+  shown.soft_wrap = style().inherited().white_space != WhiteSpaceType::kNowrap;
+  const List spans = Dart_NewList_DL(1);
+  Dart_ListSetAt_DL(spans, 0, first_child()->object());
+  return context().slots.Call<Slot::kMountTextRenderObject>(this, shown, &MarkDirty, spans);
+}
+
+// The attribute comes first. The style counts where text can't be broken and is cut off.
+uint8_t Text::OverflowOf(const ComputedStyle& style) const {
+  const auto visible = static_cast<uint8_t>(TextOverflow::kVisible);
+  if (props.overflow < visible) return props.overflow;
+  const bool is_cut_off = style.non_inherited().overflow == OverflowType::kHidden &&
+                          style.inherited().white_space == WhiteSpaceType::kNowrap;
+  return is_cut_off ? static_cast<uint8_t>(style.non_inherited().text_overflow) : visible;
+}
+
+void Text::SendOverflow(const ComputedStyle& style) const {
+  if (IsMounted()) context().slots.Call<Slot::kUpdateTextOverflow>(object(), OverflowOf(style));
+  Changed(/*changes_size=*/true, /*children_changed=*/false);
+}
+
+void Text::SendMaxLines() const {
+  if (IsMounted()) context().slots.Call<Slot::kUpdateTextMaxLines>(object(), props.max_lines);
+  Changed(/*changes_size=*/true, /*children_changed=*/false);
+}
+
+bool Text::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
+  const FfiTable& slots = context().slots;
+  switch (id) {
+    case CSSPropertyID::kBackgroundColor:  // Of the box around it.
+      return false;
+    case CSSPropertyID::kTextAlign:
+      if (IsMounted()) slots.Call<Slot::kUpdateTextAlign>(object(), TextAlignOf(style));
+      return false;  // The layout engine has it as well.
+    case CSSPropertyID::kDirection:
+      if (IsMounted()) {
+        const auto direction = static_cast<uint8_t>(style.inherited().direction);
+        slots.Call<Slot::kUpdateTextDirection>(object(), direction);
+      }
+      return true;
+    case CSSPropertyID::kWhiteSpace:
+      if (IsMounted()) {
+        const bool soft_wrap = style.inherited().white_space != WhiteSpaceType::kNowrap;
+        slots.Call<Slot::kUpdateTextSoftWrap>(object(), soft_wrap);
+      }
+      SendOverflow(style);
+      return true;
+    case CSSPropertyID::kTextOverflow:
+      SendOverflow(style);
+      return true;
+    case CSSPropertyID::kOverflow:
+      SendOverflow(style);
+      return false;
+    default:
+      TextSpan* const span = RootSpan(*this);
+      return span && span->ApplyStyleProperty(id, style);
+  }
+}
+
+void Text::Changed(bool changes_size, bool children_changed) const {
+  if (!IsMounted()) return;
+  if (changes_size && layout_node()) {
+    BONodeMarkDirty(layout_node()->bo_node());
+    layout_node()->NotifyNeedsLayout();
+  }
+  context().slots.Call<Slot::kNotifyTextChanged>(object(), children_changed);
+}
+
+void Text::MarkDirty(Peer text) {
+  const YogaNode* const node = static_cast<const Text*>(text)->layout_node();
+  if (!node) return;
+  BONodeMarkDirty(node->bo_node());
+  node->NotifyNeedsLayout();
+}
+
+Size Text::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, Size) {
+  if (!IsMounted()) return {-1, -1};
+  return context().slots.Call<Slot::kMeasureTextRenderObject>(object(), min, available);
+}
+
+float Text::GetDistanceToBaseline(float width, float height) {
+  if (!IsMounted()) return 0;
+  return context().slots.Call<Slot::kGetTextDistanceToBaseline>(object(), Size{width, height});
+}
+
+// --- TextSpan ---
+
+std::string TextSpan::Description() const {
+  std::ostringstream text;
+  text << "TextSpan (value=" << words_;
+  if (chain()) text << ", size=" << style().inherited().font_size.GetValue();
+  text << ")";
+  return text.str();
+}
+
+Dart_Handle TextSpan::Mount() {
+  TextStyle text_style = TextStyleOf(style());
+  // That of a root belongs to its box.
+  if (chain()->layout_node()) text_style.background = kTransparent;
+  return context().slots.Call<Slot::kMountTextSpanRenderObject>(
+      this, words_, text_style, CreateTextShadows(*this, style()), ChildrenList());
+}
+
+bool TextSpan::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
+  const std::optional<bool> changes_size = ChangesTextSize(id);
+  if (!changes_size) return false;
+  if (!IsMounted()) return true;  // Its mount reads the style.
+  if (id == CSSPropertyID::kTextShadow) {
+    context().slots.Call<Slot::kUpdateTextSpanShadows>(object(), CreateTextShadows(*this, style));
+  } else {
+    SendTextStyle(*this, TextReceiver::kSpan, id, style);
+  }
+  if (const Text* text = TextAround(*this)) text->Changed(*changes_size, false);
+  return true;
+}
+
+void TextSpan::SetWords(const std::string& words) {
+  words_ = words;
+  if (!IsMounted()) return;
+  context().slots.Call<Slot::kUpdateTextSpanText>(object(), words_);
+  if (const Text* text = TextAround(*this)) text->Changed(/*changes_size=*/true, false);
+}
+
+// The framework takes all of them each time.
+void TextSpan::SendChildren(const Widget& widget) {
+  const auto& span = static_cast<const TextSpan&>(widget);
+  const Text* const text = TextAround(span);
+  if (!text || !text->IsMounted()) return;
+  span.context().slots.Call<Slot::kUpdateTextSpanChildren>(text->object(), span.object(),
+                                                           span.ChildrenList());
+  text->Changed(/*changes_size=*/true, /*children_changed=*/true);
+}
+
+const ChildSlots& TextSpan::child_slots() const {
+  static constexpr ChildSlots kSlots{
+      [](const Widget& span, Object) { SendChildren(span); },
+      [](const Widget& span, Object, Object) { SendChildren(span); },
+      [](const Widget& span, Object) { SendChildren(span); },
+      [](const Widget& span, List) { SendChildren(span); },
+  };
+  return kSlots;
+}
+
+// --- WidgetSpan ---
+
+Dart_Handle WidgetSpan::Mount() {
+  const auto alignment = static_cast<uint8_t>(style().non_inherited().vertical_align);
+  return context().slots.Call<Slot::kMountWidgetSpanRenderObject>(alignment, FirstChildObject());
+}
+
+void WidgetSpan::SendAlignment() const {
+  if (!IsMounted()) return;
+  const auto alignment = static_cast<uint8_t>(style().non_inherited().vertical_align);
+  context().slots.Call<Slot::kUpdateWidgetSpanAlignment>(object(), alignment);
+  if (const Text* text = TextAround(*this)) text->Changed(/*changes_size=*/true, false);
+}
+
+}  // namespace tarnwell
