@@ -143,15 +143,25 @@ void DeclareFonts(Slots& slots) {
   }>();
 }
 
+namespace {
+
+vm::Value OnFontRead(const vm::Arguments& arguments) {
+  Fonts::ReadFont(arguments[0], vm::ToBoolean(arguments[1]));
+  SlotEnds();
+  return vm::Value();
+}
+
+}  // namespace
+
+void Fonts::ReadFont(vm::Value request, bool is_font) {
+  Request& read = vm::ObjectOf<Request>(request);
+  Fonts& fonts = read.window().fonts();
+  is_font ? fonts.Finish(read, true) : fonts.TryNextSource(read);
+}
+
 void DeclareFontLibrary(vm::ProgramImage& b, vm::LibraryDeclaration& library) {
-  font_was_read = library.Function(
-      "fontWasRead", b.Returns(b.Any()).Takes({b.Any(), b.Any()}), [](const vm::Arguments& a) {
-        Fonts::Request& request = vm::ObjectOf<Fonts::Request>(a[0]);
-        Fonts& fonts = request.window().fonts();
-        vm::ToBoolean(a[1]) ? fonts.Finish(request, true) : fonts.TryNextSource(request);
-        SlotEnds();
-        return vm::Value();
-      });
+  font_was_read = library.Function("fontWasRead", b.Returns(b.Any()).Takes({b.Any(), b.Any()}),
+                                   OnFontRead, vm::kPatchable);
 }
 
 }  // namespace framework

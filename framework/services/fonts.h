@@ -18,10 +18,11 @@ class Fonts {
 
   bool IsPending(const std::vector<std::string>& families) const;
   void Visit(vm::Visitor& visitor) const;
+  // The engine has looked at the bytes of a request.
+  static void ReadFont(vm::Value request, bool is_font);
 
  private:
   friend void DeclareFonts(Slots& slots);
-  friend void DeclareFontLibrary(vm::ProgramImage& b, vm::LibraryDeclaration& library);
   class Request;
 
   void TryNextSource(Request& request);

@@ -6,6 +6,7 @@
 #include "engine/ui/dart_ui_table.h"
 #include "engine/ui/ui_objects.h"
 #include "engine/vm/include/program_code.h"
+#include "tarnwell/base/message_loop.h"
 
 namespace host {
 
@@ -34,13 +35,19 @@ const std::shared_ptr<engine::FontCollection>& Fonts() {
   return fonts;
 }
 
+// The engine posts to this thread.
+engine::TaskRunners Runners() {
+  base::MessageLoop::EnsureInitializedForCurrentThread();
+  return {nullptr, base::MessageLoop::GetCurrent().GetRunner(), nullptr, nullptr};
+}
+
 }  // namespace
 
 Window::Window(int32_t id, double pixel_ratio, int width, int height)
     : viewport_{static_cast<float>(width), static_cast<float>(height)},
       width_(static_cast<int>(width * pixel_ratio)),
       height_(static_cast<int>(height * pixel_ratio)),
-      state_(std::make_shared<engine::UIDartState>(engine::TaskRunners(), Fonts(), true)) {
+      state_(std::make_shared<engine::UIDartState>(Runners(), Fonts(), true)) {
   current = this;
   char* error = nullptr;
   if (!Dart_CreateIsolateGroup("test", Image(), nullptr, &state_, &error)) {
@@ -117,6 +124,8 @@ void Window::Settle() {
     }
   }
 }
+
+void Window::RunTasks() { base::MessageLoop::GetCurrent().loop()->FlushTasks(); }
 
 void Window::Point(ui::PointerPhase phase, double x, double y, int finger) {
   const double ratio = width_ / viewport_.width;
@@ -468,5 +477,16 @@ void NotifyNavigateBackDoneByGesture(RuntimeHandle*, WindowHandle* window, int32
 void OnNavigateBackIntercept(RuntimeHandle* window, int32_t page) {
   reinterpret_cast<host::Window*>(window)->gestures.emplace_back("asked", page);
 }
+
+void AddPendingFont(RuntimeHandle*, Utf8) {}
+void RemovePendingFont(RuntimeHandle*, Utf8) {}
+void NotifyFontFaceLoad(RuntimeHandle* runtime, int32_t tag, int32_t is_loaded) {
+  reinterpret_cast<host::Window*>(runtime)->fonts_done.emplace_back(tag, is_loaded);
+}
+// The test answers by the slots.
+void LoadResourceAsync(RuntimeHandle* runtime, WindowHandle*, Utf8, int32_t id) {
+  reinterpret_cast<host::Window*>(runtime)->resources_asked.push_back(id);
+}
+void ForwardHttpGet(RuntimeHandle*, WindowHandle*, Utf8, Object) {}
 
 }  // namespace tarnwell

@@ -80,6 +80,8 @@ class Window : public engine::PlatformConfigurationClient {
   bool Frame();
   // Until nothing is asked for any more.
   void Settle();
+  // What the engine has posted to this thread.
+  void RunTasks();
   void Point(ui::PointerPhase phase, double x, double y, int finger = 1);
 
   // Of the last frame.
@@ -92,6 +94,8 @@ class Window : public engine::PlatformConfigurationClient {
 
   int frames_drawn = 0;
   std::vector<uint32_t> routes_done;
+  std::vector<std::pair<int32_t, int32_t>> fonts_done;  // tag, whether it is there
+  std::vector<int32_t> resources_asked;
   std::vector<Touch> touches;
   std::vector<std::pair<std::string, int32_t>> gestures;  // "back", "done", "asked" with the page
   std::vector<IntersectionReport> intersections;
