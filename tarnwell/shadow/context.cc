@@ -1,4 +1,5 @@
 #include "tarnwell/shadow/context.h"
+#include "tarnwell/shadow/components/text_shadow_node.h"
 
 #include <atomic>
 #include <string>
@@ -66,7 +67,7 @@ base::RefPtr<Node> CreateFragment(ContextBinding& self) {
 base::RefPtr<Node> CreateTextNode(ContextBinding& self, const std::string& text) {
   static const auto kText = base::AtomString::FromUtf8("text");
   base::RefPtr<Node> node = NodeFactory::Create(kText, {}, self.document().tree());
-  static_cast<ShadowNode&>(*node).SetAttributes({{"text", text}});
+  static_cast<TextShadowNode&>(*node).SetText(text);
   return node;
 }
 
