@@ -29,11 +29,12 @@ class Animator : public std::enable_shared_from_this<Animator> {
   using IdleCallback = std::function<bool(base::TimePoint deadline)>;
   void ScheduleIdleCallback(IdleCallback callback);
   void ScheduleFrame();
+  bool IsFrameScheduled() const { return frame_scheduled_; }
 
   void AttachToEngine(base::RefPtr<FlutterEngine> engine);
+  void OnBeginFrame(base::TimePoint time);  // By the engine.
 
  private:
-  void OnBeginFrame(base::TimePoint time);
   void OnIdle(base::TimePoint deadline);
 
   base::RefPtr<FlutterEngine> engine_;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "tarnwell/animation/css/css_animation_controller.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/renderer/router.h"
 #include "tarnwell/runtime/image_preloader.h"
@@ -50,7 +51,10 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
       scheduler_(std::make_shared<Scheduler>(runtime.task_runners().js, runtime.task_runners().ui,
                                              RunIn(window_))),
       sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime.task_runners()),
-                                         flags)),
+                                         flags,
+                                         base::MakeRefCounted<CSSAnimationController>(
+                                             runtime.GetWeakPtr(), window_, runtime.task_runners())
+                                             .get())),
       image_preloader_(base::MakeRefCounted<ImagePreloader>(runtime.GetWeakPtr(), window_)),
       tree_(base::MakeRefCounted<ShadowTree>(
           ShadowTree::Host{

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "tarnwell/animation/css/css_animation_controller.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/scheduler.h"
@@ -28,13 +29,37 @@ bool IsHidden(const ComputedStyle* style) {
 
 ChainRef ChainOf(ShadowNode& node) { return base::RefPtr(&node.widgets()); }
 
+// All that its movements need on the UI thread.
+base::RefPtr<const StyleShadowNode> StyleShadowNodeOf(ShadowNode& node,
+                                                      const ComputedStyle* old_style,
+                                                      const ComputedStyle& style,
+                                                      const PropertySet& changed) {
+  const StyleEngine& engine = node.tree()->style_engine();
+  const ShadowNode* parent = node.parent();
+  const auto moving = base::MakeRefCounted<StyleShadowNode>();
+  moving->view_tag = node.view_tag();
+  moving->chain = ChainOf(node);
+  moving->old_style = base::RefPtr(old_style);
+  moving->style = base::RefPtr(&style);
+  moving->changed = changed;
+  // Those of a pseudo-element are its host's.
+  const uint32_t scope = (node.type() == ShadowNodeType::kPseudo ? *parent : node).style_scope();
+  for (const base::AtomString& name : style.non_inherited().animations->names) {
+    moving->keyframes.push_back(engine.FindKeyframes(scope, name, style));
+  }
+  moving->context = engine.ContextOf(style, parent ? parent->style_data.computed.get() : nullptr);
+  return moving;
+}
+
 }  // namespace
 
 WidgetSink::WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
-                       std::shared_ptr<const WidgetContext> context, FeatureFlags feature_flags)
+                       std::shared_ptr<const WidgetContext> context, FeatureFlags feature_flags,
+                       CSSAnimationController* animations)
     : scheduler_(std::move(scheduler)),
       context_(std::move(context)),
-      feature_flags_(feature_flags) {}
+      feature_flags_(feature_flags),
+      animations_(animations) {}
 
 WidgetSink::~WidgetSink() = default;
 
@@ -66,8 +91,9 @@ void WidgetSink::EndUpdate() {
 void WidgetSink::FlushWidgetOperations() {
   if (!batch_) return;
   scheduler_->PostUITask([batch = std::shared_ptr<WidgetBatch>(std::move(batch_)),
-                          context = context_, feature_flags = feature_flags_] {
-    batch->Apply(context, ComputedStyle::Initial(feature_flags));
+                          context = context_, feature_flags = feature_flags_,
+                          animations = animations_] {
+    batch->Apply(context, ComputedStyle::Initial(feature_flags), animations.get());
   });
 }
 
@@ -95,8 +121,12 @@ void WidgetSink::StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
       (has_fixed_nodes_ && IsHidden(old_style) != IsHidden(&new_style))) {
     fixed_nodes_changed_ = true;
   }
-  if (changed.IsEmpty()) return;
-  batch().styles.push_back({ChainOf(node), base::RefPtr(&new_style), changed});
+  base::RefPtr<const StyleShadowNode> moving;
+  if ((old_style && old_style->IsInMotion()) || new_style.IsInMotion()) {
+    moving = StyleShadowNodeOf(node, old_style, new_style, changed);
+  }
+  if (changed.IsEmpty() && !moving) return;
+  batch().styles.push_back({ChainOf(node), base::RefPtr(&new_style), changed, std::move(moving)});
 }
 
 void WidgetSink::ChangeWidgets(ShadowNode& node, std::function<void(WidgetManager&)> change) {
@@ -130,6 +160,8 @@ void WidgetSink::Connected(ShadowNode& node) {
 }
 
 void WidgetSink::Disconnecting(ShadowNode& node) {
+  const ComputedStyle* style = node.style_data.computed.get();
+  if (style && style->IsInMotion()) batch().at_rest.push_back(node.view_tag());
   if (!node.HasFlag(ShadowNodeFlags::kPositionFixed)) return;
   // It leaves with its parent.
   node.ClearFlag(ShadowNodeFlags::kPositionFixed);

@@ -15,6 +15,7 @@ namespace css {
 enum class PseudoElementType : uint8_t;
 }
 
+class CSSAnimationController;
 class SchedulerDelegate;
 class ShadowTree;
 class WidgetBatch;
@@ -27,7 +28,8 @@ struct WidgetOperation;
 class WidgetSink : public StyleSink {
  public:
   WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
-             std::shared_ptr<const WidgetContext> context, FeatureFlags feature_flags);
+             std::shared_ptr<const WidgetContext> context, FeatureFlags feature_flags,
+             CSSAnimationController* animations = nullptr);
   ~WidgetSink() override;
 
   void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
@@ -56,6 +58,7 @@ class WidgetSink : public StyleSink {
   const std::shared_ptr<SchedulerDelegate> scheduler_;
   const std::shared_ptr<const WidgetContext> context_;
   const FeatureFlags feature_flags_;
+  const base::RefPtr<CSSAnimationController> animations_;  // Null: nothing moves.
   std::unique_ptr<WidgetBatch> batch_;
 
   ShadowTree* tree_ = nullptr;

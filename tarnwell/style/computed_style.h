@@ -186,6 +186,11 @@ class ComputedStyle : public base::RefCountedThreadSafe<ComputedStyle> {
   LineHeight GetLineHeightForChildren() const;
   const base::RefPtr<const StyleVariables>& variables() const { return variables_; }
 
+  // Whether it has animations or transitions, which may move nothing.
+  bool IsInMotion() const {
+    return non_inherited_->animations.exists() || non_inherited_->transitions.exists();
+  }
+
   // A side without a style has no width.
   Length GetBorderLeftWidth() const { return UsedWidth(surround_->border.left); }
   Length GetBorderTopWidth() const { return UsedWidth(surround_->border.top); }

@@ -305,6 +305,15 @@ void StyleEngine::InvalidateSiblings(ShadowNode& node, const InvalidationSet& se
   }
 }
 
+css::CSSApplyContext StyleEngine::ContextOf(const ComputedStyle& style,
+                                            const ComputedStyle* parent) const {
+  css::CSSApplyContext context = context_;
+  context.preload_image = nullptr;
+  context.font_size = style.inherited().font_size.GetValue();
+  context.parent_font_size = parent ? parent->inherited().font_size.GetValue() : kInitialFontSize;
+  return context;
+}
+
 // --- The pass ---
 
 void StyleEngine::RecalcStyle(css::CSSApplyContext context, const ShadowNode* page_root) {

@@ -72,6 +72,9 @@ class StyleEngine {
   base::RefPtr<const CSSKeyframesRule> FindKeyframes(uint32_t scope, const base::AtomString& name,
                                                      const ComputedStyle& style) const;
 
+  // What this style's values refer to, for those that are applied to it later on.
+  css::CSSApplyContext ContextOf(const ComputedStyle& style, const ComputedStyle* parent) const;
+
   // --- What happens to nodes ---
 
   // For each node of a subtree, the links standing.

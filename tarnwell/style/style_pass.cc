@@ -12,11 +12,6 @@ namespace tarnwell {
 
 namespace {
 
-bool IsInMotion(const ComputedStyle* style) {
-  return style && (style->non_inherited().animations.exists() ||
-                   style->non_inherited().transitions.exists());
-}
-
 // Styles keep the groups in which they agree with the previous style of their node.
 bool InheritsTheSame(const ComputedStyle& a, const ComputedStyle& b) {
   return &a.inherited() == &b.inherited() && a.variables() == b.variables();
@@ -71,7 +66,7 @@ StyleRecalcChange StylePass::RecalcOwnStyle(ShadowNode& node, StyleRecalcChange 
   PropertySet changed = is_new ? style->changed() : PropertySet();
   changed.Remove(CSSPropertyID::kVariable);  // Only matters through the values made with it.
   PreloadImages(*style, changed);
-  if (!changed.IsEmpty() || IsInMotion(old_style.get()) || IsInMotion(style.get())) {
+  if (!changed.IsEmpty() || (old_style && old_style->IsInMotion()) || style->IsInMotion()) {
     sink_.StyleChanged(node, old_style.get(), *style, changed);
   }
   if (style->notes().pseudo_elements || (old_style && old_style->notes().pseudo_elements)) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "tarnwell/animation/css/css_animation_controller.h"
 #include "tarnwell/widgets/style_builder.h"
 #include "tarnwell/widgets/yg_connector.h"
 #include "tarnwell/widgets/yoga_node.h"
@@ -24,9 +25,9 @@ Widget* PlaceOf(const WidgetManager& chain) {
 }  // namespace
 
 void WidgetBatch::Apply(const std::shared_ptr<const WidgetContext>& context,
-                        const ComputedStyle& initial_style) {
+                        const ComputedStyle& initial_style, CSSAnimationController* animations) {
   CreateChains(context, initial_style);
-  ChangeWidgets();
+  ChangeWidgets(animations);
   ApplyOperations();
   TellFramework();
   CallWidgets();
@@ -46,10 +47,17 @@ void WidgetBatch::CreateChains(const std::shared_ptr<const WidgetContext>& conte
   }
 }
 
-void WidgetBatch::ChangeWidgets() {
+void WidgetBatch::ChangeWidgets(CSSAnimationController* animations) {
   for (const Change& change : changes) change.change(*change.chain);
+  if (animations) {
+    for (const uint32_t view_tag : at_rest) animations->RemoveAnimation(view_tag);
+  }
   for (const Style& style : styles) {
-    StyleBuilder::Apply(*style.chain, *style.style, style.changed);
+    if (style.moving && animations) {
+      animations->AddAnimation(style.moving);
+    } else if (!style.changed.IsEmpty()) {
+      StyleBuilder::Apply(*style.chain, *style.style, style.changed);
+    }
   }
 }
 

@@ -9,10 +9,13 @@
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/css_property_id.h"
 #include "tarnwell/style/computed_style.h"
+#include "tarnwell/style/style_shadow_node.h"
 #include "tarnwell/widgets/widget_maker.h"
 #include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
+
+class CSSAnimationController;
 
 class YogaNode;
 
@@ -58,24 +61,26 @@ class WidgetBatch {
     ChainRef chain;
     base::RefPtr<const ComputedStyle> style;
     PropertySet changed;
+    base::RefPtr<const StyleShadowNode> moving{};  // With animations or transitions.
   };
 
   std::vector<Creation> creations;
   std::vector<Change> changes;
+  std::vector<uint32_t> at_rest;  // View tags of nodes that have left with their animations.
   std::vector<Style> styles;
   std::vector<WidgetOperation> operations;
   std::vector<ChainRef> children;
   std::vector<Change> calls;
 
-  // UI thread, in the window's isolate.
+  // UI thread, in the window's isolate. Without `animations` nothing moves.
   void Apply(const std::shared_ptr<const WidgetContext>& context,
-             const ComputedStyle& initial_style);
+             const ComputedStyle& initial_style, CSSAnimationController* animations = nullptr);
 
  private:
   // 1 create, 2 change, 3 apply, 4 tell, 5 call.
   void CreateChains(const std::shared_ptr<const WidgetContext>& context,
                     const ComputedStyle& initial_style);
-  void ChangeWidgets();
+  void ChangeWidgets(CSSAnimationController* animations);
   void ApplyOperations();
   void TellFramework();
   void CallWidgets();

@@ -136,6 +136,10 @@ class VM_EXPORT Visitor {
 // object owns this one, and the others that this one refers to by ordinary pointers stay alive
 // because Visit names them. So such pointers are never owners, and destructors don't follow them:
 // what they point at may have been deleted in the same collection.
+//
+// Nothing but that keeps this one alive, not even a method of it that is running: whoever calls one
+// which may lead back into the program (a paint handler may take its own node out of the page, and a
+// collection follow) holds its heap object in a handle until the method has returned.
 class VM_EXPORT NativeObject {
  public:
   NativeObject() = default;

@@ -60,6 +60,11 @@ CSSAnimationController::CSSAnimationController(base::WeakPtr<Runtime> runtime, W
 
 CSSAnimationController::~CSSAnimationController() = default;
 
+void CSSAnimationController::Release() const {
+  if (!DropRef()) return;
+  base::TaskRunner::RunNowOrPostTask(runners_.ui, [this] { delete this; });
+}
+
 void CSSAnimationController::AddAnimation(base::RefPtr<const StyleShadowNode> node) {
   const uint32_t view_tag = node->view_tag;
   Element& element = elements_[view_tag];

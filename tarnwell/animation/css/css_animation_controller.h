@@ -23,6 +23,8 @@ class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationCon
  public:
   CSSAnimationController(base::WeakPtr<Runtime> runtime, WindowRef window, TaskRunners runners);
   ~CSSAnimationController();
+  // Any thread may hold one; it ends on the UI thread.
+  void Release() const;
 
   // Shows the node's style, whether it moves or not.
   void AddAnimation(base::RefPtr<const StyleShadowNode> node);

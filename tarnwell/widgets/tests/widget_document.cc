@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 #include <map>
 #include <regex>
@@ -15,7 +16,7 @@
 
 namespace tarnwell {
 
-// In place of the real one: there is no window, and the caller is in its isolate already.
+// In place of the real one: the caller is in the window's isolate already.
 void WindowRef::RunInIsolate(std::function<void(Window&)> task) const {
   const std::shared_ptr<Window> alive = window.lock();
   if (!alive) return;
@@ -80,16 +81,19 @@ WidgetWorld::WidgetWorld() : isolate_(CreateIsolate()) {
   const auto& runner = base::MessageLoop::GetCurrent().GetRunner();
   window_data_ = std::make_shared<WindowData>(runner);
   window_data_->DispatchViewportEventImpl({400, 800}, {});
-  window_ = std::make_shared<Window>(1, base::WeakPtr<Runtime>(),
-                                     TaskRunners{runner, runner, runner}, window_data_);
-  context_ = std::shared_ptr<const WidgetContext>(new WidgetContext{
-      window_data_->slots, WindowRef{window_, window_data_}, TaskRunners{runner, runner, runner}});
+  const TaskRunners runners{runner, runner, runner};
+  window_ = std::make_shared<Window>(1, base::WeakPtr<Runtime>(), runners, window_data_);
+  context_ = std::shared_ptr<const WidgetContext>(
+      new WidgetContext{window_data_->slots, WindowRef{window_, window_data_}, runners});
+  animations_ = base::MakeRefCounted<CSSAnimationController>(base::WeakPtr<Runtime>(),
+                                                             context_->window, runners);
   scheduler_ = std::make_shared<DirectScheduler>(*this);
   recorder_ = std::make_unique<SlotRecorder>(window_data_->slots);
 }
 
 WidgetWorld::~WidgetWorld() {
   sink_ = nullptr;
+  animations_ = nullptr;
   {
     const Scope scope(*this);
     base::MessageLoop::GetCurrent().loop()->FlushTasks();
@@ -99,8 +103,10 @@ WidgetWorld::~WidgetWorld() {
 }
 
 WidgetDocument::WidgetDocument(std::string_view css, FeatureFlags flags)
-    : TestDocument(css, flags, *(sink_ = std::make_unique<WidgetSink>(scheduler_, context_, flags)),
-                   scheduler_) {
+    : TestDocument(
+          css, flags,
+          *(sink_ = std::make_unique<WidgetSink>(scheduler_, context_, flags, animations_.get())),
+          scheduler_) {
   Layout();
   recorder_->Take();
 }
@@ -156,6 +162,22 @@ std::vector<std::string> WidgetDocument::CallsOf(const std::function<void()>& ed
   recorder_->Take();
   edit();
   Update();
+  return TakeCalls();
+}
+
+std::vector<std::string> WidgetDocument::CallsOfFrame(double seconds) {
+  recorder_->Take();
+  {
+    const Scope scope(*this);
+    window_->animator().OnBeginFrame(
+        base::TimePoint() +
+        std::chrono::duration_cast<base::TimeDelta>(std::chrono::duration<double>(seconds)));
+  }
+  RunTasks();
+  return TakeCalls();
+}
+
+std::vector<std::string> WidgetDocument::TakeCalls() {
   std::vector<std::string> calls = recorder_->Take();
   for (std::string& call : calls) call = WithNames(std::move(call));
   return calls;

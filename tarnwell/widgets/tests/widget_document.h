@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "tarnwell/animation/css/css_animation_controller.h"
 #include "tarnwell/shadow/scheduler.h"
 #include "tarnwell/shadow/widget_sink.h"
 #include "tarnwell/style/tests/test_document.h"
@@ -29,6 +30,7 @@ class WidgetWorld {
   std::shared_ptr<const WidgetContext> context_;
   std::shared_ptr<DirectScheduler> scheduler_;
   std::unique_ptr<SlotRecorder> recorder_;
+  base::RefPtr<CSSAnimationController> animations_;
   std::unique_ptr<WidgetSink> sink_;
 };
 
@@ -53,6 +55,10 @@ class WidgetDocument : private WidgetWorld, public TestDocument {
   // "b" is the layout node, "b.Opacity" the widget of this description.
   std::vector<std::string> CallsOf(const std::function<void()>& edit);
 
+  // Those of the window's next frame.
+  std::vector<std::string> CallsOfFrame(double seconds);
+  bool AwaitsFrame() const { return window_->animator().IsFrameScheduled(); }
+
   // Boxes and what is seen of them.
   std::string RenderTree();
 
@@ -61,6 +67,7 @@ class WidgetDocument : private WidgetWorld, public TestDocument {
   void CollectGarbage();
 
  private:
+  std::vector<std::string> TakeCalls();
   std::string WithNames(std::string line);
   int RootObject();
 };

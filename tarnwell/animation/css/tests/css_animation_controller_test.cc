@@ -1,0 +1,89 @@
+#include "tarnwell/animation/css/css_animation_controller.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "tarnwell/widgets/tests/widget_document.h"
+
+namespace tarnwell {
+namespace {
+
+using Calls = std::vector<std::string>;
+
+constexpr std::string_view kCss =
+    "@keyframes op{from{opacity:0}to{opacity:1}}"
+    "@keyframes slide{to{transform:translateX(100px)}}";
+
+// A new element is shown as it begins to move, each frame costs one call, and at the end nobody
+// asks for frames any more.
+TEST(CSSAnimationController, ShowsEachFrameByOneCall) {
+  WidgetDocument page(kCss);
+  page.Build(page.root(), {"view#b {opacity:.5; animation:op 1s linear}"});
+  page.Update();
+  EXPECT_EQ(page.RenderTree().find("0.5"), std::string::npos) << page.RenderTree();
+  EXPECT_TRUE(page.AwaitsFrame());
+  EXPECT_EQ(page.CallsOfFrame(5), Calls{});
+  EXPECT_EQ(page.CallsOfFrame(5.25), Calls{"UpdateOpacity(b.Opacity, 0.25)"});
+  EXPECT_EQ(page.CallsOfFrame(6), Calls{"UpdateOpacity(b.Opacity, 0.5)"});
+  EXPECT_FALSE(page.AwaitsFrame());
+}
+
+TEST(CSSAnimationController, MovesWithoutLayout) {
+  WidgetDocument page(kCss);
+  page.Build(page.root(), {"view#b {animation:slide 1s linear}"});
+  page.Update();
+  page.CallsOfFrame(0);
+  const Calls calls = page.CallsOfFrame(.5);
+  ASSERT_EQ(calls.size(), 1u);
+  EXPECT_NE(calls[0].find("Transform"), std::string::npos) << calls[0];
+}
+
+// An element that leaves and comes back starts again from its own style.
+TEST(CSSAnimationController, ForgetsWhatLeaves) {
+  WidgetDocument page;
+  ShadowNode& box = page.Add(page.root(), "view#b {opacity:0; transition:opacity 1s linear}");
+  page.Update();
+  page.SetStyle(box, "opacity:1; transition:opacity 1s linear");
+  page.Update();
+  page.CallsOfFrame(0);
+  EXPECT_EQ(page.CallsOfFrame(.5), Calls{"UpdateOpacity(b.Opacity, 0.5)"});
+  page.Remove(box);
+  page.Update();
+  EXPECT_FALSE(page.CallsOfFrame(.75).size());
+  EXPECT_FALSE(page.AwaitsFrame());
+  page.Move(box, page.root(), nullptr);
+  page.Update();
+  EXPECT_EQ(box.widgets().shown_style()->non_inherited().opacity, 1);
+}
+
+// Scripts hear now and then what is shown; what rules say stays as it is.
+TEST(SyncStyleCommands, TellTheDocumentWhatIsShown) {
+  WidgetDocument page(kCss);
+  const std::string style = "view {opacity:.5; animation:op 1s linear}";
+  ShadowNode& box = page.Build(page.root(), {style, style});
+  page.Update();
+  for (int frame = 0; frame < 17; ++frame) page.CallsOfFrame(frame * .017);
+  EXPECT_FALSE(box.style_data.shown);
+  const auto hand_over = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(310));
+    page.RunTasks();  // Of the UI thread, then of the scripts'.
+    page.RunTasks();
+  };
+  hand_over();
+  EXPECT_NEAR(box.style_data.Shown()->non_inherited().opacity, 16 * .017, 1e-6);
+  EXPECT_EQ(box.style_data.computed->non_inherited().opacity, .5f);
+
+  // A newer style isn't covered by an older word.
+  page.CallsOfFrame(.5);
+  page.SetStyle(box, "opacity:.75");
+  page.Update();
+  hand_over();
+  EXPECT_EQ(box.style_data.Shown()->non_inherited().opacity, .75f);
+}
+
+}  // namespace
+}  // namespace tarnwell
