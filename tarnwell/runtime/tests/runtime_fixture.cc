@@ -127,6 +127,12 @@ FfiTable* NewRecordingTable(EventLog& log) {
   return table;
 }
 
+Dart_Handle NewOwner() {
+  const Dart_Handle owner = Dart_NewList(0);
+  Dart_NewPersistentHandle(owner);  // Until the isolate ends.
+  return owner;
+}
+
 // --- Both ---
 
 RuntimeTest::RuntimeTest() {
@@ -157,7 +163,7 @@ void RuntimeTest::Start() {
     InitializeUITaskRunner(holder_);
     RuntimeHolderSetFfiTable(holder_, NewRecordingTable(*log_));
     NotifyFlutterReady(holder_);
-    handle_ = ShareRuntimeFromRuntimeShell(holder_, Dart_NewList(0), "s");
+    handle_ = ShareRuntimeFromRuntimeShell(holder_, NewOwner(), "s");
   });
 }
 
@@ -173,7 +179,7 @@ void RuntimeTest::End() {
 }
 
 WindowHandle* RuntimeTest::CreateTestWindow(int32_t id, Size size, EdgeInsets insets) {
-  return CreateWindow(handle_, id, NewRecordingTable(*log_), Dart_NewList(0), size, insets, 2);
+  return CreateWindow(handle_, id, NewRecordingTable(*log_), NewOwner(), size, insets, 2);
 }
 
 std::string BytesOf(Dart_Handle typed_data) {

@@ -76,6 +76,9 @@ class HostDouble : public EmbedderDelegate {
 inline uint32_t last_callback_id = 0;
 FfiTable* NewRecordingTable(EventLog& log);
 
+// An object of the framework that lives as long as its isolate. Inside that.
+Dart_Handle NewOwner();
+
 class RuntimeTest : public testing::Test {
  protected:
   RuntimeTest();

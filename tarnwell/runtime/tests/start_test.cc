@@ -43,7 +43,7 @@ TEST_F(RuntimeTest, BothThreadsMayWaitForEachOther) {
       std::thread([&, done] {
         OnUI([&] {
           InitializeUITaskRunner(holder_);
-          handle_ = ShareRuntimeFromRuntimeShell(holder_, Dart_NewList(0), "s");
+          handle_ = ShareRuntimeFromRuntimeShell(holder_, NewOwner(), "s");
           EXPECT_EQ(BytesOf(LoadResourceSync(handle_, "four")), "four");
           EXPECT_TRUE(Dart_IsNull(LoadResourceSync(handle_, "missing")));
         });
@@ -89,7 +89,7 @@ class RandomEnds : public RuntimeTest, public testing::WithParamInterface<int> {
       OnUI([&] {
         RuntimeHolderSetFfiTable(holder_, NewRecordingTable(*log_));
         NotifyFlutterReady(holder_);
-        handle_ = ShareRuntimeFromRuntimeShell(holder_, Dart_NewList(0), "s");
+        handle_ = ShareRuntimeFromRuntimeShell(holder_, NewOwner(), "s");
         CreateTestWindow(1);
       });
       pause();
