@@ -67,13 +67,6 @@ void SnapshotWindow(SplashRequest* request, OnSplashSnapshot handler) {
       });
 }
 
-// Elements that will take pictures of themselves aren't built yet.
-bool SnapshotElement(vm::Value, ImageByteFormat, ByteCompletion* completion) {
-  const std::unique_ptr<ByteCompletion> owned(completion);
-  if (owned && *owned) (*owned)({});
-  return false;
-}
-
 // There is no network on this side.
 void RequestNothing(uint32_t id, Utf8 /*url*/, OnHttpResponse handler) {
   vm::CallHandler(handler, Window::Current().runtime(), id, ByteSpan());
@@ -84,7 +77,6 @@ void RequestNothing(uint32_t id, Utf8 /*url*/, OnHttpResponse handler) {
 void DeclareServices(Slots& slots) {
   slots.On<Slot::kSnapshotYogaNode, SnapshotNode>();
   slots.On<Slot::kTakeSplashSnapshot, SnapshotWindow>();
-  slots.On<Slot::kSnapshotTakeSnapshot, SnapshotElement>();
   slots.On<Slot::kHttpRequest, RequestNothing>();
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "engine/shell/start_up_statistics.h"
+#include "engine/ui/dart_ui_table.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/waitable_event.h"
 
@@ -28,6 +29,7 @@ void StartVM(const Settings& settings) {
     if (char* error = Dart_Initialize(settings.bind_cpu_cores ? BindThreadToCores : nullptr)) {
       TARNWELL_LOG(kFatal) << "Must be able to initialize the VM. " << error;
     }
+    Dart_SetMicrotaskHandler(ScheduleMicrotask);
     return true;
   }();
   static_cast<void>(started);

@@ -9,4 +9,7 @@ namespace engine {
 // The natives of the library "dart:ui" by name, as "Canvas::drawRect". Null for any other name.
 Dart_NativeFunction ResolveFfiNativeFunction(const char* name, uintptr_t argument_count);
 
+// For Dart_SetMicrotaskHandler.
+void ScheduleMicrotask(Dart_Handle closure);
+
 }  // namespace engine

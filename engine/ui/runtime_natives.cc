@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdio>
 
+#include "engine/ui/dart_ui_table.h"
 #include "engine/ui/native_call.h"
 
 namespace engine::natives {
@@ -33,3 +34,7 @@ Any DartRuntimeHooks_GetCallbackFromHandle(int64_t number) {
 }
 
 }  // namespace engine::natives
+
+void engine::ScheduleMicrotask(Dart_Handle closure) {
+  natives::DartRuntimeHooks_ScheduleMicrotask(PersistentClosure(closure));
+}

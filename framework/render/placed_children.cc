@@ -9,6 +9,7 @@
 namespace framework {
 
 void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
+  if (PaintsBehind()) Painter(scene).PaintAll(*this);
   // The children's handlers may take one of them out.
   for (const Place& place : Places()) {
     RenderObject& child = *place.child;
@@ -27,7 +28,7 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
     Painter::AddLayer(scene, child, child.place());
     for (; pushed > 0; --pushed) ui::SceneBuilder_pop(scene);
   }
-  Painter(scene).PaintAll(*this);
+  if (!PaintsBehind()) Painter(scene).PaintAll(*this);
 }
 
 bool PlacedChildren::HitTest(HitPath& path, Point point) const {

@@ -22,7 +22,7 @@ class PlacedChildren : public RenderObject {
  public:
   bool KeepsLayer() const override { return true; }
   void AddLayers(ui::Ref<ui::SceneBuilder> scene) override;
-  // Its own pictures, above the children.
+  // Its own pictures.
   void Paint(Painter& /*painter*/) override {}
   bool HitTest(HitPath& path, Point point) const override;
   void PlaceChild(TransformationMatrix& matrix, const RenderObject& child) const override;
@@ -31,6 +31,8 @@ class PlacedChildren : public RenderObject {
   PlacedChildren() : RenderObject(LayoutRole::kHost) {}
 
   virtual void FindPlaces(std::vector<Place>& places) const = 0;  // from back to front
+  // Whether its own pictures lie under the children, not above them.
+  virtual bool PaintsBehind() const { return false; }
   void MarkMoved() { MarkContentChanged(); }
 
  private:

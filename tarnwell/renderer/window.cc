@@ -46,6 +46,11 @@ Window::~Window() = default;
 
 // --- The way into the framework ---
 
+WorkletEvents* Window::worklet_events() const {
+  const auto runtime = runtime_.Lock();
+  return runtime ? runtime->worklet_events() : nullptr;
+}
+
 void Window::RunInIsolate(std::function<void(Window&)> task) {
   if (is_shut_down_) return;
   if (!engine_) {

@@ -22,6 +22,7 @@ namespace tarnwell {
 
 class FlutterEngine;
 class Runtime;
+class WorkletEvents;
 class WidgetManager;
 
 // A movement of the on-screen keyboard; fields and worklets follow it.
@@ -45,6 +46,7 @@ class Window : public std::enable_shared_from_this<Window> {
   int32_t id() const { return id_; }
   const std::shared_ptr<WindowData>& data() const { return data_; }
   Animator& animator() { return *animator_; }
+  WorkletEvents* worklet_events() const;  // Null without worklets.
 
   // Now, also inside itself; or in this order when the window is ready. Inside, slots may be
   // called.

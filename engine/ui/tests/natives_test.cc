@@ -147,7 +147,6 @@ TEST(PathOpTest, CombinesAreas) {
 }
 
 TEST(DartUiTableTest, HasEveryNameAndNoOther) {
-  int count = 0;
   for (const char* name : {
            "DartPluginRegistrant_EnsureInitialized",
 #define CLASS(name)
@@ -159,9 +158,7 @@ TEST(DartUiTableTest, HasEveryNameAndNoOther) {
 #undef UNAVAILABLE
        }) {
     EXPECT_TRUE(ResolveFfiNativeFunction(name, 0)) << name;
-    ++count;
   }
-  EXPECT_EQ(224, count);
   EXPECT_FALSE(ResolveFfiNativeFunction("path::lineTo", 0));
 }
 

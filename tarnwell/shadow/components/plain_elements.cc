@@ -34,11 +34,6 @@ const ElementClass kInputElement = {.script = {"InputShadowNode", {kNodeMembers,
                                     .tags = {"input"},
                                     .make = &MakeElement<ShadowNode>};
 
-const ElementClass kHeroElement = {.script = {"HeroShadowNode", {kNodeMembers}},
-                                   .type = ShadowNodeType::kShareElement,
-                                   .tags = {"share-element", "zt-share-element"},
-                                   .make = &MakeElement<ShadowNode>};
-
 static constexpr ScriptMember kScrollViewMembers[] = {{"setRefresherHeader"},
                                                       {"scrollIntoView"},
                                                       {"scrollTo"},
@@ -123,24 +118,5 @@ const ElementClass kNestedScrollBodyElement = {
     .type = ShadowNodeType::kNestedScrollBody,
     .tags = {"nestedscrollbody"},
     .make = &MakeElement<ShadowNode>};
-
-static constexpr ScriptMember kSnapshotMembers[] = {{"takeSnapshot"}};
-const ElementClass kSnapshotElement = {
-    .script = {"SnapshotShadowNode", {kNodeMembers, kSnapshotMembers}},
-    .type = ShadowNodeType::kSnapshot,
-    .tags = {"snapshot", "zt-snapshot"},
-    .make = &MakeElement<ShadowNode>};
-
-static constexpr ScriptMember kDraggableSheetMembers[] = {{"scrollTo"}};
-const ElementClass kDraggableSheetElement = {
-    .script = {"DraggableSheetShadowNode", {kNodeMembers, kDraggableSheetMembers}},
-    .type = ShadowNodeType::kDraggableSheet,
-    .tags = {"draggable-sheet", "zt-draggable-sheet"},
-    .make = &MakeElement<ShadowNode>};
-
-const ElementClass kOpenContainerElement = {.script = {"OpenContainerShadowNode", {kNodeMembers}},
-                                            .type = ShadowNodeType::kNestedScrollHeader,
-                                            .tags = {"open-container", "zt-open-container"},
-                                            .make = &MakeElement<ShadowNode>};
 
 }  // namespace tarnwell

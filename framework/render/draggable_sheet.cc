@@ -1,0 +1,205 @@
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <optional>
+
+#include "framework/input/pointers.h"
+#include "framework/scroll/physics.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+constexpr double kDragSlop = 18;  // points
+}  // namespace
+
+// A sheet at the lower edge of its room, which a finger or a script draws up. Its height is a share
+// of the room.
+class RenderDraggableSheet final : public RenderObject, public DragTaker {
+ public:
+  RenderDraggableSheet(Peer peer, const DraggableSheetProps& props, OnSizeUpdate on_size_update,
+                       RenderObject* child)
+      : RenderObject(LayoutRole::kHost),
+        peer_(peer),
+        props_(props),
+        on_size_update_(on_size_update) {
+    AdoptChild(child);
+    share_ = Limited(props.initial_child_size);
+  }
+
+  // --- Layout ---
+
+  void LayOutAgain() override {
+    RenderObject* sheet = first_child();
+    if (!sheet) return;
+    float height = static_cast<float>(share_ * size().height);
+    if (!props_.expand) {
+      height = std::min(height, sheet->LayoutPart({.length = height, .across = size().width}));
+    }
+    sheet->Layout({size().width, height});
+    sheet->PutAt({0, size().height - height});
+  }
+
+  // --- Fingers ---
+
+  // Beside the sheet its room is as if it weren't there.
+  bool HitTest(HitPath& path, Point point) const override {
+    if (!RenderObject::HitTest(path, point)) return false;
+    path.Add(*this, point);
+    return true;
+  }
+  void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
+  bool Wants(const Drag& drag) const override {
+    const double way = drag.start.y - drag.place.y;
+    if (drag.horizontal || std::abs(way) <= kDragSlop) return false;
+    return way > 0 ? share_ < Largest() : share_ > Least();
+  }
+  void Move(const Drag& drag) override {
+    if (!drag_start_) drag_start_ = {drag.start.y, share_};
+    MoveTo(drag_start_->second + (drag_start_->first - drag.place.y) / size().height);
+  }
+  void End(const Drag& drag) override {
+    drag_start_.reset();
+    const double height = size().height, speed = -drag.velocity.y;
+    glide_ = Glide{.from = share_ * height, .speed = speed};
+    if (props_.snap) {
+      SpringTo(NearestRest(glide_.End() / height), speed);
+    } else if (glide_.Duration() > 0) {
+      Begin(kGlide);
+    }
+  }
+  void Touched() override { movement_ = kNone; }
+  void Released() override {
+    if (movement_ == kNone && props_.snap && NearestRest(share_) != share_) {
+      SpringTo(NearestRest(share_), 0);
+    }
+  }
+
+  // --- Scripts ---
+
+  void SetInitialSize(float size) {
+    props_.initial_child_size = size;
+    if (!has_moved_) Show(Limited(size));
+  }
+  template <auto member, typename Value>
+  void Set(Value value) {
+    props_.*member = value;
+    Show(Limited(share_));
+    MarkNeedsLayout();
+  }
+  void SetSnapSizes(Floats sizes) { props_.snap_sizes.assign(sizes.begin(), sizes.end()); }
+
+  void ScrollTo(const SheetScrollOptions& options) {
+    if (!(size().height > 0)) return;
+    const double wanted =
+        Limited(options.by_pixels ? options.pixels / size().height : options.size);
+    movement_ = kNone;
+    if (!options.animated || options.duration_ms <= 0) return MoveTo(wanted);
+    from_ = share_;
+    to_ = wanted;
+    duration_ = options.duration_ms / 1000.0;
+    easing_ = EasingOf(options.easing);
+    Begin(kEasing);
+  }
+
+  bool Animate(TimePoint now) override {
+    if (movement_ == kNone) return false;
+    if (!started_) started_ = now;
+    const double seconds = std::chrono::duration<double>(now - *started_).count();
+    const double height = size().height;
+    bool is_done = true;
+    double share = to_;
+    if (movement_ == kGlide) {
+      is_done = seconds >= glide_.Duration();
+      share = glide_.At(seconds) / height;
+    } else if (movement_ == kSpring) {
+      is_done = spring_.Done(seconds);
+      share = spring_.At(seconds) / height;
+    } else if (seconds < duration_) {
+      is_done = false;
+      share = from_ + (to_ - from_) * easing_->GetValue(seconds / duration_);
+    }
+    MoveTo(share);
+    if (is_done || (movement_ == kGlide && share != share_)) movement_ = kNone;
+    return movement_ != kNone;
+  }
+
+ private:
+  enum Movement { kNone, kGlide, kSpring, kEasing };
+
+  // --- Sizes: a least one above the largest counts as the largest ---
+
+  static double Share(double value) { return value > 0 ? std::min(value, 1.0) : 0; }
+  double Least() const { return Share(props_.min_child_size); }
+  double Largest() const { return std::max(Least(), Share(props_.max_child_size)); }
+  double Limited(double share) const { return std::clamp(Share(share), Least(), Largest()); }
+
+  // No further than the next one on either side of where it is.
+  double NearestRest(double aim) const {
+    double below = Least(), above = Largest();
+    for (const float size : props_.snap_sizes) {
+      const double rest = Limited(size);
+      if (rest <= share_) below = std::max(below, rest);
+      if (rest >= share_) above = std::min(above, rest);
+    }
+    return std::abs(aim - below) <= std::abs(aim - above) ? below : above;
+  }
+
+  // --- Movement ---
+
+  void Begin(Movement movement) {
+    movement_ = movement;
+    started_.reset();
+    StartAnimating();
+  }
+  void SpringTo(double share, double speed) {
+    const double height = size().height, way = (share - share_) * height;
+    const double most = framework::kSpring * std::abs(way);
+    spring_ = Spring{share_ * height, share * height,
+                     speed * way > 0 ? std::clamp(speed, -most, most) : 0};
+    Begin(kSpring);
+  }
+  void MoveTo(double share) {
+    has_moved_ = true;
+    Show(Limited(share));
+  }
+  void Show(double share) {
+    if (share == share_) return;
+    share_ = share;
+    MarkNeedsLayout();
+    if (on_size_update_) vm::CallHandler(on_size_update_, peer_, share * size().height, share);
+  }
+
+  const Peer peer_;
+  DraggableSheetProps props_;
+  const OnSizeUpdate on_size_update_;
+
+  double share_ = 0;
+  bool has_moved_ = false;
+  std::optional<std::pair<double, double>> drag_start_;  // place of the finger, share
+
+  Movement movement_ = kNone;
+  std::optional<TimePoint> started_;
+  Glide glide_;
+  Spring spring_;
+  double from_ = 0, to_ = 0, duration_ = 0;
+  std::unique_ptr<tarnwell::gfx::TimingFunction> easing_;
+};
+
+void DeclareDraggableSheet(Slots& slots) {
+  using Props = DraggableSheetProps;
+  using Sheet = RenderDraggableSheet;
+  slots.On<Slot::kMountDraggableSheet, [](Peer peer, const DraggableSheetProps& props,
+                                          OnSizeUpdate on_size_update, RenderObject* child) {
+    return std::make_unique<Sheet>(peer, props, on_size_update, child);
+  }>();
+  slots.On<Slot::kUpdateDraggableSheetInitialChildSize, &Sheet::SetInitialSize>();
+  slots.On<Slot::kUpdateDraggableSheetMinChildSize, &Sheet::Set<&Props::min_child_size, float>>();
+  slots.On<Slot::kUpdateDraggableSheetMaxChildSize, &Sheet::Set<&Props::max_child_size, float>>();
+  slots.On<Slot::kUpdateDraggableSheetExpand, &Sheet::Set<&Props::expand, bool>>();
+  slots.On<Slot::kUpdateDraggableSheetSnap, &Sheet::Set<&Props::snap, bool>>();
+  slots.On<Slot::kUpdateDraggableSheetSnapSizes, &Sheet::SetSnapSizes>();
+  slots.On<Slot::kScrollDraggableSheetTo, &Sheet::ScrollTo>();
+}
+
+}  // namespace framework

@@ -1,0 +1,67 @@
+#include <cmath>
+#include <utility>
+
+#include "framework/handle_scope.h"
+#include "framework/paint/painter.h"
+#include "framework/window.h"
+
+namespace framework {
+
+// A part of a page that becomes a picture: as bytes for a script, or, while it only moves, in place
+// of its content.
+class RenderSnapshot final : public RenderObject {
+ public:
+  RenderSnapshot(bool as_picture, RenderObject* child)
+      : RenderObject(LayoutRole::kHost), as_picture_(as_picture) {
+    AdoptChild(child);
+  }
+
+  bool KeepsLayer() const override { return true; }
+  // Called when something in it has changed: the picture never shows old content.
+  void AddLayers(ui::Ref<ui::SceneBuilder> scene) override {
+    if (!as_picture_) return RenderObject::AddLayers(scene);
+    const HandleScope scope;
+    const Size box = PixelSize();
+    const double ratio = window().pixel_ratio();
+    const auto width = std::lround(box.width * ratio), height = std::lround(box.height * ratio);
+    const ui::Ref<ui::Scene> content = Painter::MakeScene(
+        *this, [this](ui::Ref<ui::SceneBuilder> builder) { RenderObject::AddLayers(builder); });
+    const auto image = ui::Make<ui::Image>();
+    ui::Scene_toImageSync(content, width, height, image);
+
+    const auto recorder = ui::Make<ui::PictureRecorder>();
+    ui::PictureRecorder_Create(recorder);
+    const auto canvas = ui::Make<ui::Canvas>();
+    ui::Canvas_Create(canvas, recorder, {0, 0, box.width, box.height});
+    ui::Canvas_drawImageRect(canvas, image, {0, 0, double(width), double(height)},
+                             {0, 0, box.width, box.height}, {}, engine::ImageQuality::kLinear);
+    const auto picture = ui::Make<ui::Picture>();
+    ui::PictureRecorder_endRecording(recorder, picture);
+    ui::SceneBuilder_addPicture(scene, {0, 0}, picture);
+  }
+
+  void SetMode(bool as_picture) {
+    if (std::exchange(as_picture_, as_picture) != as_picture) MarkContentChanged();
+  }
+  // Takes the completion, which is called once.
+  bool TakeSnapshot(ImageByteFormat format, ByteCompletion* completion) {
+    const std::shared_ptr<ByteCompletion> owned(completion);
+    window().snapshots().Request(
+        *this, format,
+        [owned](uint32_t, uint32_t, std::vector<uint8_t> bytes) { (*owned)(std::move(bytes)); });
+    return true;
+  }
+
+ private:
+  bool as_picture_;
+};
+
+void DeclareSnapshot(Slots& slots) {
+  slots.On<Slot::kMountSnapshotRenderObject, [](bool as_picture, RenderObject* child) {
+    return std::make_unique<RenderSnapshot>(as_picture, child);
+  }>();
+  slots.On<Slot::kUpdateSnapshotMode, &RenderSnapshot::SetMode>();
+  slots.On<Slot::kSnapshotTakeSnapshot, &RenderSnapshot::TakeSnapshot>();
+}
+
+}  // namespace framework

@@ -1,0 +1,26 @@
+#include "tarnwell/widgets/draggable_sheet.h"
+
+#include <string>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/runtime/worklet_events.h"
+
+namespace tarnwell {
+
+void DraggableSheet::ScrollTo(const SheetScrollOptions& options) {
+  if (!IsMounted()) {
+    TARNWELL_LOG(kWarning) << "DraggableSheet widget has not been mounted, ScrollTo fail";
+    return;
+  }
+  context().slots.Call<Slot::kScrollDraggableSheetTo>(object(), options);
+}
+
+void DraggableSheet::OnSizeUpdateEvent(Peer sheet, double pixels, double size) {
+  const auto window = sheet->context().window.window.lock();
+  WorkletEvents* const events = window ? window->worklet_events() : nullptr;
+  if (!events) return;
+  events->DispatchDraggableSheetOnScrollEvent(pixels, size,
+                                              "onsizeupdate-" + std::to_string(sheet->view_tag()));
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "tarnwell/shadow/components/attribute_table.h"
+#include "tarnwell/widgets/sized_by_child.h"
+
+namespace tarnwell {
+
+// A card that opens into the page that it leads to.
+class OpenContainer final : public SizedByChild {
+ public:
+  using Props = OpenContainerProps;
+  static const Attribute<Props> kAttributes[11];
+
+  OpenContainer(WidgetManager& chain, const Props& given)
+      : SizedByChild(chain, WidgetType::kOpenContainer), props(given) {}
+
+  std::string Description() const override { return "OpenContainer"; }
+  size_t GetAllocationSize() const override { return sizeof(*this); }
+  Dart_Handle Mount() override {
+    FollowChild();
+    return context().slots.Call<Slot::kMountOpenContainerRenderObject>(props, FirstChildObject());
+  }
+
+  Props props;
+};
+
+}  // namespace tarnwell

@@ -1,0 +1,76 @@
+// Swipers, sheets, snapshots, shared elements.
+'use strict';
+const test = require('node:test');
+const { boot, page, el, frame, px, rect, h, drag, once, eq, RED, BLUE, WHITE } = require('./page.js');
+
+test('a swiper shows the page that the script sets, and others beside it', async () => {
+  await boot({ width: 375, height: 667 });
+  const { root } = await page(1);
+  const told = [];
+  const w = el('swiper', 'width:200px;height:100px', root, { scrollWithAnimation: false });
+  w.onChangeEvent((...values) => told.push(values));
+  for (const colour of ['#f00', '#00f']) {
+    el('view', `height:100%;background-color:${colour}`, el('swiper-item', '', w));
+  }
+  await frame();
+  eq(px(10, 10), RED);
+  w.setAttribute('current', 1);
+  await frame();
+  eq(px(10, 10), BLUE);
+  eq(told, [[1, 0]]);
+  w.removeAttribute('current');
+  w.setAttributes({ circular: true, previousMargin: 20, nextMargin: 20 });
+  await frame();
+  eq([px(10, 50), px(100, 50), px(190, 50)], [RED, BLUE, RED]);
+});
+
+test('a part of the page becomes a picture', async () => {
+  const { root } = await page(2);
+  const m = el('snapshot', 'width:40px;height:20px', root);
+  const c = el('view', 'width:40px;height:20px;background-color:#f00', m);
+  await frame();
+  const shot = (how, format) => once((done) => m.takeSnapshot(how, format, done, done));
+  eq([...new Uint8Array(await shot(1, 1), 0, 4)], [0x89, 0x50, 0x4E, 0x47]);
+  const raw = new Uint8Array(await shot(1, 0));
+  eq([raw.length, ...raw.slice(0, 4)], [80 * 40 * 4, 255, 0, 0, 255]);
+  m.setAttribute('mode', 'picture');
+  await frame();
+  eq([px(20, 10), px(50, 10)], [RED, WHITE]);
+  c.updateStyle('background-color:#00f');
+  await frame();
+  eq(px(20, 10), BLUE);
+  root.removeChild(m);
+  eq((await shot(1, 1)).byteLength, 0);
+  c.preventSnapshot();
+  eq(await shot(1, 1), 'snapshot failed: aborted by descendants');
+});
+
+test('wrappers are as large as what is in them', async () => {
+  const { root } = await page(3);
+  for (const tag of ['snapshot', 'share-element', 'open-container']) {
+    const wrapper = el(tag, '', root);
+    const child = el('view', 'width:30px;height:20px;background-color:#f00', wrapper);
+    await frame();
+    eq(await h(wrapper), 20);
+    child.updateStyle('height:50px');
+    await frame();
+    eq(await h(wrapper), 50);
+    eq(px(10, (await rect(wrapper)).top + 40), RED);
+  }
+});
+
+test('a sheet is drawn up', async () => {
+  const { root } = await page(4);
+  const room = el('draggable-sheet', 'width:375px;height:600px', root, { minChildSize: 0.25 });
+  el('view', 'height:100%;background-color:#f00', room);
+  await frame();
+  eq([px(100, 290), px(100, 310)], [WHITE, RED]);
+  await drag([100, 400], [100, 250]);
+  eq([px(100, 140), px(100, 160)], [WHITE, RED]);
+  room.scrollTo({ size: 0.5, pixels: 120 });
+  await frame();
+  eq([px(100, 290), px(100, 310)], [WHITE, RED]);
+  room.scrollTo({ pixels: 150 });
+  await frame();
+  eq([px(100, 440), px(100, 460)], [WHITE, RED]);
+});
