@@ -23,20 +23,28 @@ exports.randomChoices = (seed) => {
   };
 };
 
-// The document that a page has made of itself once its scripts ran. Needs a Chromium; the environment
-// variable CHROMIUM names another program than `chromium`.
-exports.runInBrowser = (html) => {
+// Opens a page in a browser. Needs a Chromium; the environment variable CHROMIUM names another program
+// than `chromium`.
+const run = (html, read, ...options) => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'browser-cases-'));
   try {
     fs.writeFileSync(path.join(folder, 'page.html'), html);
-    return execFileSync(process.env.CHROMIUM || 'chromium', [
+    return read(folder, execFileSync(process.env.CHROMIUM || 'chromium', [
       // Without it, Chromium doesn't start for root.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       '--headless', '--disable-gpu', '--disable-quic', '--no-first-run',
       '--disable-background-networking', '--disable-component-update', '--disable-sync',
-      `--user-data-dir=${folder}/profile`, '--dump-dom', `file://${folder}/page.html`,
-    ], { encoding: 'utf8', maxBuffer: 1 << 28, stdio: ['ignore', 'pipe', 'ignore'] });
+      `--user-data-dir=${folder}/profile`, ...options, `file://${folder}/page.html`,
+    ], { cwd: folder, encoding: 'utf8', maxBuffer: 1 << 28, stdio: ['ignore', 'pipe', 'ignore'] }));
   } finally {
     fs.rmSync(folder, { recursive: true, force: true });
   }
 };
+
+// The document that a page has made of itself once its scripts ran.
+exports.runInBrowser = (html) => run(html, (folder, output) => output, '--dump-dom');
+
+// A PNG file with two pixels for each point.
+exports.takePicture = (html, width, height) => run(
+  html, (folder) => fs.readFileSync(path.join(folder, 'page.png')), '--screenshot=page.png', '--hide-scrollbars',
+  '--force-device-scale-factor=2', `--window-size=${width},${height}`);

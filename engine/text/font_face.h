@@ -19,9 +19,7 @@ class FontFace {
     float descent = 0;  // positive, though it goes down
     float line_gap = 0;
     float underline = 0;  // the middle of the line
-    float underline_thickness = 0;
     float line_through = 0;
-    float line_through_thickness = 0;
   };
 
   // How many faces a font file holds; 0 when it isn't one.

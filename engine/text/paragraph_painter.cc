@@ -150,24 +150,20 @@ void PaintDecoration(DisplayListBuilder& canvas, const Segment& segment, bool ov
   const TextStyle& style = segment.style();
   const FontFace::Metrics& metrics = segment.metrics();
   const float size = style.font_size;
-  const auto thickness = [&](float of_font) {
-    return std::isnan(style.decoration_thickness) ? of_font * size : style.decoration_thickness;
+  // Sharp on a screen with two pixels for each unit, and never too thin to be seen.
+  const auto whole = [](float length) { return std::floor(2 * length) / 2; };
+  const float thickness = std::max(
+      whole(std::isnan(style.decoration_thickness) ? size / 10 : style.decoration_thickness), 0.5f);
+  const auto paint = [&](float height) {
+    const float top = whole(segment.baseline - height * size - thickness / 2);
+    PaintLine(canvas, segment, top + thickness / 2, thickness);
   };
   if (over_text) {
-    if (style.decoration & kLineThrough) {
-      PaintLine(canvas, segment, segment.baseline - metrics.line_through * size,
-                thickness(metrics.line_through_thickness));
-    }
+    if (style.decoration & kLineThrough) paint(metrics.line_through);
     return;
   }
-  if (style.decoration & kUnderline) {
-    PaintLine(canvas, segment, segment.baseline - metrics.underline * size,
-              thickness(metrics.underline_thickness));
-  }
-  if (style.decoration & kOverline) {
-    PaintLine(canvas, segment, segment.baseline - metrics.ascent * size,
-              thickness(metrics.underline_thickness));
-  }
+  if (style.decoration & kUnderline) paint(metrics.underline);
+  if (style.decoration & kOverline) paint(metrics.ascent);
 }
 
 }  // namespace

@@ -91,9 +91,9 @@ TEST(Paint, BackgroundAndDecoration) {
     float thickness;
     float middle;  // of the line, from the baseline upwards, in font sizes
     float height;
-  } kCases[] = {{kUnderline, kFontThickness, -0.125f, 4},
-                {kOverline, kFontThickness, 1.165f, 4},
-                {kLineThrough, kFontThickness, 0.305f, 4},
+  } kCases[] = {{kUnderline, kFontThickness, -0.125f, 8},
+                {kOverline, kFontThickness, 1.165f, 8},
+                {kLineThrough, kFontThickness, 0.305f, 8},
                 {kLineThrough, 9, 0.305f, 9}};
   for (const auto& [decoration, thickness, middle, height] : kCases) {
     TextStyle style = MonoStyle();

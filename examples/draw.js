@@ -1,0 +1,87 @@
+// Draws the first page of the tea shop, taps the "+" of its first tea, and draws it again.
+// node draw.js PROGRAMS COMPILED-STYLESHEETS OUTPUT-FOLDER
+'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
+const zlib = require('node:zlib');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { openMenu } = require('./tea-shop/app.js');
+
+const [programs, sheets, output] = process.argv.slice(2).map((argument) => path.resolve(argument));
+const WINDOW = 1, PAGE = 1, RATIO = 2, WIDTH = 375, HEIGHT = 667;
+
+// What the app names lies with its compiled stylesheets or in its own folder.
+function read(name) {
+  const found = [sheets, path.join(__dirname, 'tea-shop')].map((folder) => path.join(folder, name))
+    .find((file) => fs.existsSync(file));
+  return found ? fs.readFileSync(found) : Buffer.alloc(0);
+}
+
+function savePicture(frame, file) {
+  const width = WIDTH * RATIO, height = HEIGHT * RATIO;
+  const rows = Buffer.alloc((width * 4 + 1) * height);
+  for (let y = 0; y < height; y++) frame.copy(rows, y * (width * 4 + 1) + 1, 8 + y * width * 4, 8 + (y + 1) * width * 4);
+  const chunk = (name, data) => {
+    const body = Buffer.concat([Buffer.from(name), data]);
+    const ends = [Buffer.alloc(4), Buffer.alloc(4)];
+    ends[0].writeUInt32BE(data.length);
+    ends[1].writeUInt32BE(crc32(body));
+    return Buffer.concat([ends[0], body, ends[1]]);
+  };
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(width, 0);
+  header.writeUInt32BE(height, 4);
+  header.set([8, 6], 8); // Eight bits each of red, green, blue and alpha.
+  fs.writeFileSync(file, Buffer.concat([Buffer.from('89504e470d0a1a0a', 'hex'), chunk('IHDR', header),
+    chunk('IDAT', zlib.deflateSync(rows)), chunk('IEND', Buffer.alloc(0))]));
+}
+
+function crc32(bytes) {
+  let crc = ~0;
+  for (const byte of bytes) {
+    crc ^= byte;
+    for (let bit = 0; bit < 8; bit++) crc = crc >>> 1 ^ (crc & 1 ? 0xedb88320 : 0);
+  }
+  return ~crc >>> 0;
+}
+
+async function main() {
+  const addon = path.join(programs, 'tarnwell.node');
+  require(addon);
+  const shell = new TarnwellShell();
+  shell.setSendLogCallback(() => {});
+  // The count of finished frames, then the pixels of the last one.
+  const frame = Buffer.from(new ArrayBuffer(8 + WIDTH * RATIO * HEIGHT * RATIO * 4));
+  shell.setLoadResourceCallback(({ path: name }) => read(name));
+  shell.setLoadResourceAsyncCallback(({ path: name, request_id: id }) => shell.notifyResourceLoad(id, read(name)));
+
+  const is_shown = new Promise((shown) => shell.setNotifyRouteDoneCallback(shown));
+  await new Promise((ready) => {
+    shell.setNotifyWindowReadyCallback(ready);
+    shell.createWindow(WINDOW, programs, WIDTH, HEIGHT, RATIO, true, frame.buffer, addon);
+  });
+  const touches = new Map();
+  TarnwellGlobal.runtime.registerTouchCallback(({ type, target }) => {
+    for (let at = target; type === 'touchend' && at; at = at.getParentNode()) touches.get(at)?.();
+  });
+  const page = new TarnwellGlobal.PageContext(PAGE, WINDOW);
+  const [first_stepper] = openMenu(page, touches);
+  shell.notifyAppLaunch(WINDOW, PAGE, { backgroundColorContent: '#f6f3ec' });
+  page.startRender(() => {});
+  await is_shown;
+
+  // Images arrive by and by: the page is finished when no frame has come for a while.
+  const rest = async () => {
+    for (let last = -1; last !== frame.readInt32LE(0); await sleep(400)) last = frame.readInt32LE(0);
+  };
+  await rest();
+  savePicture(frame, path.join(output, 'menu.png'));
+  const box = await new Promise((answer) => first_stepper.getBoundingClientRect(answer));
+  shell.dispatchTouchStartEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
+  shell.dispatchTouchEndEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
+  await rest();
+  savePicture(frame, path.join(output, 'menu-with-tea.png'));
+  shell.destroyWindow(WINDOW);
+}
+
+main();

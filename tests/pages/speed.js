@@ -1,0 +1,69 @@
+// How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --test speed.js
+'use strict';
+const { test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { boot, page, el, frame, px } = require('./page.js');
+
+const NODES = 1000;
+const rows = [];
+const row = (what, value, unit) => rows.push(`${what.padEnd(58)}${value.toFixed(1).padStart(9)} ${unit}`);
+const passed = async (work) => {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+};
+
+// Half of the nodes are boxes, the others texts in them.
+function fill({ ctx }, nodes) {
+  for (let i = 0; i < nodes / 2; i++) {
+    const box = el('view', `height:20px;background-color:rgb(${i % 200},150,200)`);
+    el('text', '', box).appendChild(ctx.createTextNode(`Row ${i} of the page`));
+  }
+}
+
+test('speed', async () => {
+  let told, shown;
+  row(`window and first frame of ${NODES} nodes with text`, await passed(async () => {
+    told = await boot({ width: 375, height: 667 });
+    shown = await page(1);
+    fill(shown, NODES);
+    await frame();
+  }), 'ms');
+
+  const box = el('view', 'position:absolute;left:0;top:0;width:50px;height:50px;background-color:#f00');
+  await frame();
+  const waits = [];
+  for (let i = 0; i < 20; i++) {
+    await sleep(30);
+    waits.push(await passed(async () => {
+      box.updateStyle(`background-color:rgb(${i + 1},0,0)`);
+      while (px(25, 25)[0] !== i + 1) await sleep(1);
+    }));
+  }
+  row('from a style to its pixel, median of 20', waits.sort((a, b) => a - b)[10], 'ms');
+
+  const frames = () => told.buffer.readInt32LE(0);
+  const start = frames();
+  const time = await passed(async () => {
+    for (let i = 0; i < 250; i++) {
+      box.updateStyle(`transform:translate(${i}px,0)`);
+      await sleep(8);
+    }
+  });
+  row('frames while one box moves', (frames() - start) * 1000 / time, '/s');
+
+  row(`${NODES} rows more, with a text each`, await passed(async () => {
+    fill(shown, NODES * 2);
+    await frame();
+  }), 'ms');
+
+  const memory = [];
+  for (let i = 0; i < 50; i++) {
+    fill(await page(100 + i), 200);
+    await frame();
+    if (i % 10 === 9) memory.push(process.memoryUsage().rss / 2 ** 20);
+  }
+  row('memory after 10 pages', memory[0], 'MB');
+  row('memory after 50 pages', memory[4], 'MB');
+  console.log(rows.join('\n'));
+});
