@@ -1,0 +1,50 @@
+// Transitions and keyframe animations on a shown page, and what scripts hear of them.
+'use strict';
+const test = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { boot, page, el, frame, px, until, eq, ok, RED, WHITE } = require('./page.js');
+
+const heard = [];
+const tell = (event) => heard.push([event.type, event.animationName ?? event.propertyName, event.elapsedTime]);
+
+test('an element moves, comes to rest and says so', async () => {
+  await boot({ width: 200, height: 200 });
+  TarnwellGlobal.runtime.registerAnimationCallback(tell);
+  TarnwellGlobal.runtime.registerTransitionCallback(tell);
+  const { ctx } = await page(1);
+  ctx.appendStyleSheet(`
+    @keyframes slide { to { transform: translateX(100px) } }
+    .box { width: 50px; height: 50px; background-color: #f00 }
+    .away { animation: slide .3s linear forwards }
+    .wide { transition: width .2s; width: 100px }`);
+  const box = el('view');
+  box.setClass('box');
+  await frame();
+  eq([px(10, 10), px(120, 10)], [RED, WHITE]);
+
+  box.setClass('box away');
+  await until(() => heard.length === 2, () => `heard only ${heard}`);
+  eq(heard, [['animationstart', 'slide', 0], ['animationend', 'slide', 0.3]]);
+  await frame();
+  eq([px(10, 10), px(120, 10)], [WHITE, RED]);
+
+  heard.length = 0;
+  box.setClass('box wide');
+  await until(() => heard.length === 1, () => `heard only ${heard}`);
+  eq(heard, [['transitionend', 'width', 0.2]]);
+  await frame();
+  eq([px(10, 10), px(99, 10), px(101, 10)], [RED, RED, WHITE]);
+});
+
+test('a busy script stops nothing', async () => {
+  const { ctx } = await page(2);
+  ctx.appendStyleSheet('@keyframes fall { to { transform: translateY(100px) } }');
+  heard.length = 0;
+  el('view', 'width:50px;height:50px;background-color:#f00;animation:fall .3s linear forwards');
+  await frame();
+  for (const end = Date.now() + 600; Date.now() < end;);
+  // The frames were drawn meanwhile; what scripts are to hear waits for them.
+  eq([px(10, 10), px(10, 120)], [WHITE, RED]);
+  await until(() => heard.length === 2, () => `heard only ${heard}`);
+  eq(heard.map(([type]) => type), ['animationstart', 'animationend']);
+});
