@@ -85,7 +85,8 @@ void RuleSetGroup::AddStyleRule(uint32_t scope, RuleSet& rule_set,
                  .position = next_position_,
                  .specificity = Specificity(selector),
                  .pseudo_element = subject.pseudo_element,
-                 .identifiers = SelectorFilter::CollectIdentifierHashes(selector)}));
+                 .identifiers = SelectorFilter::CollectIdentifierHashes(selector),
+                 .ancestors = SelectorFilter::CollectAncestorHashes(selector)}));
     features_.Add(selector);
   }
 }

@@ -20,8 +20,9 @@ struct RuleData {
   uint32_t scope;            // Of the stylesheet.
   uint32_t position;         // Counts all style rules, so that a later one wins.
   uint32_t specificity;
-  css::PseudoElementType pseudo_element;  // Of the subject.
-  SelectorFilter::Identifiers identifiers;
+  css::PseudoElementType pseudo_element;    // Of the subject.
+  SelectorFilter::Identifiers identifiers;  // Anywhere in the document.
+  SelectorFilter::Identifiers ancestors;
 };
 
 // The rules that match a node, the strongest last. Those of its pseudo-elements are among them.

@@ -2,6 +2,8 @@
 
 #include <ranges>
 
+#include "tarnwell/shadow/shadow_node.h"
+
 namespace tarnwell {
 
 namespace {
@@ -12,10 +14,10 @@ uint32_t IdentifierHash(SelectorFilter::Kind kind, const base::AtomString& name)
   return name.Hash() * static_cast<uint32_t>(kind);
 }
 
-}  // namespace
-
-SelectorFilter::Identifiers SelectorFilter::CollectIdentifierHashes(const Selector& selector) {
-  Identifiers identifiers{};
+// Of the compounds for which `counts` says yes, from the right.
+SelectorFilter::Identifiers CollectHashes(const Selector& selector, auto counts) {
+  using Kind = SelectorFilter::Kind;
+  SelectorFilter::Identifiers identifiers{};
   size_t count = 0;
   auto collect = [&](Kind kind, const base::AtomString& name) {
     if (!name.IsEmpty() && count < identifiers.size()) {
@@ -23,11 +25,34 @@ SelectorFilter::Identifiers SelectorFilter::CollectIdentifierHashes(const Select
     }
   };
   for (const Selector::ComplexSelector& part : std::views::reverse(selector.compounds)) {
+    if (!counts(part)) continue;
     collect(Kind::kId, part.compound.id);
     collect(Kind::kTagName, part.compound.tag_name);
     for (const base::AtomString& name : part.compound.classes) collect(Kind::kClass, name);
   }
   return identifiers;
+}
+
+// Calls visit(kind, name) for each name of a node, which may be empty.
+void ForEachName(const ShadowNode& node, auto visit) {
+  visit(SelectorFilter::Kind::kId, node.id());
+  visit(SelectorFilter::Kind::kTagName, node.tag_name());
+  for (const ScopedClass& scoped_class : node.classes()) {
+    visit(SelectorFilter::Kind::kClass, scoped_class.name);
+  }
+}
+
+}  // namespace
+
+SelectorFilter::Identifiers SelectorFilter::CollectIdentifierHashes(const Selector& selector) {
+  return CollectHashes(selector, [](const Selector::ComplexSelector&) { return true; });
+}
+
+SelectorFilter::Identifiers SelectorFilter::CollectAncestorHashes(const Selector& selector) {
+  return CollectHashes(selector, [](const Selector::ComplexSelector& part) {
+    return part.relation == Selector::Relation::kChild ||
+           part.relation == Selector::Relation::kDescendant;
+  });
 }
 
 SelectorFilter::SelectorFilter() : counters_(kCounters) {}
@@ -44,6 +69,33 @@ void SelectorFilter::Remove(Kind kind, const base::AtomString& name) {
   const uint32_t hash = IdentifierHash(kind, name);
   --counters_[hash & 0xFFFF];
   --counters_[hash >> 16];
+}
+
+void AncestorFilter::MoveBelow(const ShadowNode* parent) {
+  std::vector<const ShadowNode*> missing;
+  size_t kept = 0;
+  for (const ShadowNode* node = parent; node; node = node->parent()) {
+    const auto depth = static_cast<size_t>(node->depth());
+    if (depth < ancestors_.size() && ancestors_[depth] == node) {
+      kept = depth + 1;
+      break;
+    }
+    missing.push_back(node);
+  }
+  while (ancestors_.size() > kept) Leave();
+  for (const ShadowNode* node : std::views::reverse(missing)) {
+    ancestors_.push_back(node);
+    ForEachName(*node, [&](auto kind, const auto& name) { filter_.Add(kind, name); });
+  }
+}
+
+void AncestorFilter::Leave() {
+  ForEachName(*ancestors_.back(), [&](auto kind, const auto& name) { filter_.Remove(kind, name); });
+  ancestors_.pop_back();
+}
+
+void AncestorFilter::Clear() {
+  while (!ancestors_.empty()) Leave();
 }
 
 }  // namespace tarnwell

@@ -10,7 +10,9 @@
 
 namespace tarnwell {
 
-// Knows which ids, classes and tag names occur in the document, so that rules which need another
+class ShadowNode;
+
+// Knows which ids, classes and tag names occur among some nodes, so that rules which need another
 // one are rejected without matching. It may say yes where no is right, never the other way.
 class SelectorFilter {
  public:
@@ -19,6 +21,8 @@ class SelectorFilter {
   // What has to be in the document for a selector to match, as far as there is room; the rest is 0.
   using Identifiers = std::array<uint32_t, 4>;
   static Identifiers CollectIdentifierHashes(const Selector& selector);
+  // The same for the ancestors of a node that it matches.
+  static Identifiers CollectAncestorHashes(const Selector& selector);
 
   SelectorFilter();
 
@@ -36,6 +40,24 @@ class SelectorFilter {
 
  private:
   std::vector<uint32_t> counters_;
+};
+
+// The names of a node's ancestors while a pass walks through the document.
+class AncestorFilter {
+ public:
+  // `parent` may be null. From one node to the next in the order of the document this costs little.
+  void MoveBelow(const ShadowNode* parent);
+  // Before names or places of nodes change.
+  void Clear();
+  bool MayMatch(const SelectorFilter::Identifiers& identifiers) const {
+    return filter_.MayMatch(identifiers);
+  }
+
+ private:
+  void Leave();
+
+  SelectorFilter filter_;
+  std::vector<const ShadowNode*> ancestors_;  // Each at its depth.
 };
 
 }  // namespace tarnwell

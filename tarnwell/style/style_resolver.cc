@@ -32,7 +32,9 @@ base::RefPtr<const ComputedStyle> Compared(base::RefPtr<ComputedStyle> style,
 }  // namespace
 
 void StyleResolver::EndPass() {
+  ancestors_.Clear();
   matcher_.Forget();
+  variable_resolver_.Clear();
   sharing_cache_.Clear();
 }
 
@@ -40,6 +42,7 @@ void StyleResolver::EndPass() {
 
 base::RefPtr<const MatchedRules> StyleResolver::CollectAndSortRules(const ShadowNode& node) {
   found_rules_.clear();
+  ancestors_.MoveBelow(node.parent());
 
   // The rules of scope 0 see every node and every class.
   const RuleSet& global_rules = rules_.Find(0);
@@ -76,7 +79,8 @@ void StyleResolver::CollectRules(const RuleSet::Buckets& buckets, const base::At
   if (bucket == buckets.end()) return;
   for (const RuleData* rule : bucket->second) {
     const SelectorMatcher::Scope scope{rule->scope, rules_.share_tag_rules()};
-    if (filter_.MayMatch(rule->identifiers) && matcher_.Matches(node, *rule->selector, scope)) {
+    if (filter_.MayMatch(rule->identifiers) && ancestors_.MayMatch(rule->ancestors) &&
+        matcher_.Matches(node, *rule->selector, scope)) {
       found_rules_.push_back(rule);
     }
   }
@@ -144,7 +148,6 @@ base::RefPtr<ComputedStyle> StyleResolver::BuildStyle(css::CSSApplyContext& cont
 void StyleResolver::Cascade(const Sources& sources) {
   declared_ = {};
   custom_winners_.clear();
-  variable_resolver_.Clear();
   for (const RuleData* rule : sources.rules->rules) {
     if (rule->pseudo_element == sources.pseudo_element) AddDeclarations(*rule->rule->declaration);
   }

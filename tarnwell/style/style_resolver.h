@@ -72,6 +72,7 @@ class StyleResolver {
 
   const RuleSetGroup& rules_;
   const SelectorFilter& filter_;
+  AncestorFilter ancestors_;  // Of the node that is matched.
   SelectorMatcher matcher_;
   StyleSharingCache sharing_cache_;
 

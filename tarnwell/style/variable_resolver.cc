@@ -31,19 +31,23 @@ CSSValuePtr ValueOf(CSSPropertyID id, const std::vector<CSSPropertyValue>& decla
 
 }  // namespace
 
+size_t VariableResolver::SourceHash::operator()(const Source& source) const {
+  const size_t text = source.text.text.Hash() * 31 + static_cast<size_t>(source.id);
+  return text * 0x9E3779B97F4A7C15 + reinterpret_cast<uintptr_t>(source.variables.get());
+}
+
 CSSValuePtr VariableResolver::ResolveVariable(const StyleVariables& variables, CSSPropertyID id,
                                               const CSSVariableText& reference) {
-  if (!reference.shorthand) {
-    const std::string_view name = css::GetProperty(id).GetPropertyName();
-    return ValueOf(id, ParseWithVariables(variables, name, reference.text));
+  const CSSPropertyID written_for = reference.shorthand ? CSSPropertyID::kInvalid : id;
+  const auto [parsed, is_new] =
+      parsed_.try_emplace({base::RefPtr(&variables), written_for, reference});
+  if (is_new) {
+    parsed->second =
+        reference.shorthand
+            ? ParseWithVariables(variables, reference.shorthand->Utf8(), reference.text)
+            : ParseWithVariables(variables, css::GetProperty(id).GetPropertyName(), reference.text);
   }
-  auto parsed = std::ranges::find(parsed_shorthands_, reference, &ParsedShorthand::source);
-  if (parsed == parsed_shorthands_.end()) {
-    Declarations declarations =
-        ParseWithVariables(variables, reference.shorthand->Utf8(), reference.text);
-    parsed = parsed_shorthands_.insert(parsed, {reference, std::move(declarations)});
-  }
-  return ValueOf(id, parsed->declarations);
+  return ValueOf(id, parsed->second);
 }
 
 }  // namespace tarnwell

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+#include <unordered_map>
 #include <vector>
 
 #include "tarnwell/css/css_property.h"
@@ -8,26 +10,29 @@
 
 namespace tarnwell {
 
-// Gives declarations with var() the values that they have for one element. A shorthand with var()
-// stands at each of its longhands; what it parses to is remembered, so use one resolver for all
-// declarations of the element.
+// Gives declarations with var() the values that they have where these variables are in force. What
+// a text parses to is remembered: a shorthand with var() stands at each of its longhands, and most
+// elements share their variables with many others.
 class VariableResolver {
  public:
   // "unset" if a variable is missing or the property doesn't take the text.
   CSSValuePtr ResolveVariable(const StyleVariables& variables, CSSPropertyID id,
                               const CSSVariableText& reference);
 
-  // Before the next element.
-  void Clear() { parsed_shorthands_.clear(); }
+  void Clear() { parsed_.clear(); }
 
  private:
-  using Declarations = std::vector<CSSPropertyValue>;
+  struct Source {
+    base::RefPtr<const StyleVariables> variables;  // Kept, for another one could take its place.
+    CSSPropertyID id;                              // kInvalid for a shorthand.
+    CSSVariableText text;
 
-  struct ParsedShorthand {
-    CSSVariableText source;
-    Declarations declarations;
+    bool operator==(const Source&) const = default;
   };
-  std::vector<ParsedShorthand> parsed_shorthands_;
+  struct SourceHash {
+    size_t operator()(const Source& source) const;
+  };
+  std::unordered_map<Source, std::vector<CSSPropertyValue>, SourceHash> parsed_;
 };
 
 }  // namespace tarnwell

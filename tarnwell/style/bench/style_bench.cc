@@ -68,6 +68,48 @@ BENCHMARK(FirstStyle)
     ->Args({10000, 2000})
     ->Unit(benchmark::kMillisecond);
 
+// 20,000 nodes in as many components, each with rules for names that all of them use.
+void Components(benchmark::State& state) {
+  const int components = state.range(0);
+  std::string sheet;
+  std::vector<std::string> lines;
+  for (int i = 0; i < components; ++i) {
+    const std::string name = "component-" + std::to_string(i);
+    sheet += "." + name + " .title{color:rgb(1,2,3)} ." + name + ">.row>cell{opacity:0.5}";
+    lines.push_back("view." + name);
+    for (int row = 0; row < 5000 / components; ++row) {
+      lines.insert(lines.end(), {" view.row", "  cell.title", "  cell.note", "  cell"});
+    }
+  }
+  for (auto _ : state) {
+    state.PauseTiming();
+    {
+      TestDocument document(sheet);
+      document.Build(document.root(), lines);
+      state.ResumeTiming();
+      document.Update();
+      state.PauseTiming();
+    }
+    state.ResumeTiming();
+  }
+}
+BENCHMARK(Components)->Arg(50)->Arg(400)->Unit(benchmark::kMillisecond);
+
+// Another theme for 10,000 rows, each with a style of its own that uses its colours.
+void Theme(benchmark::State& state) {
+  TestDocument document(".light{--ink:#000;--gap:4px} .dark{--ink:#fff;--gap:5px}");
+  for (int i = 0; i < 10000; ++i) {
+    document.Add(document.root(),
+                 "view {color:var(--ink); margin:var(--gap); width:" + std::to_string(i) + "px}");
+  }
+  bool dark = false;
+  for (auto _ : state) {
+    document.SetClass(document.root(), (dark = !dark) ? "dark" : "light");
+    document.Update();
+  }
+}
+BENCHMARK(Theme)->Unit(benchmark::kMillisecond);
+
 void ToggleClass(benchmark::State& state) {
   TestDocument document(Sheet(500));
   AddRows(document, document.root(), state.range(0));
