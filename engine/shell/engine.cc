@@ -4,6 +4,7 @@
 #include <atomic>
 #include <utility>
 
+#include "engine/shell/engine_threads.h"
 #include "engine/shell/engine_log.h"
 #include "engine/shell/start_up_statistics.h"
 #include "engine/ui/ui_objects.h"
@@ -224,6 +225,23 @@ void Engine::HandlePlatformMessage(std::unique_ptr<PlatformMessage> message) {
     parts_.handle_platform_message(std::move(message));
   } else if (message->respond) {
     message->respond(std::nullopt);
+  }
+}
+
+void Engine::FreeImagesGpuResources() {
+  base::TaskRunner::RunNowOrPostTask(parts_.runners.io, [] {
+    TARNWELL_LOG(kInfo) << "drain skia unref queue";
+    EngineThreads::Get().io_manager()->unref_queue.Drain();
+  });
+}
+
+void Engine::ReportMemoryUsage() {
+  const auto state = state_.lock();
+  if (!state || !state->isolate()) return;
+  const IsolateScope scope(*state);
+  const Dart_Handle result = Dart_ReportMemoryUsage();
+  if (Dart_IsError(result)) {
+    TARNWELL_LOG(kError) << "Dart_ReportMemoryUsage: " << Dart_GetError(result) << "\n";
   }
 }
 

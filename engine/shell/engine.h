@@ -52,6 +52,8 @@ class Engine final : public PlatformConfigurationClient,
   void SetViewportMetrics(const ViewportMetrics& metrics);
   void DispatchPointerDataPacket(std::span<const ::ui::PointerData> pointers);
   void DispatchPlatformMessage(std::unique_ptr<PlatformMessage> message);
+  // Has the machine report its memory, if the program runs.
+  void ReportMemoryUsage();
   void UpdateLocales(std::vector<std::string> locales);
 
   // ---- What the program asks for ----
@@ -74,6 +76,7 @@ class Engine final : public PlatformConfigurationClient,
   MessageBytes GetPersistentIsolateData() override { return std::nullopt; }
   std::vector<std::string> ComputePlatformResolvedLocale(
       const std::vector<std::string>& supported) override;
+  void FreeImagesGpuResources() override;
 
  private:
   void OnBeginFrame(base::TimePoint target, int64_t frame_number) override;

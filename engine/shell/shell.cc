@@ -1,6 +1,9 @@
 #include "engine/shell/shell.h"
 
+#include <rapidjson/document.h>
+
 #include <cstdlib>
+#include <string_view>
 #include <utility>
 
 #include "engine/shell/start_up_statistics.h"
@@ -14,6 +17,8 @@ namespace {
 using fml::stat::Flutter_Stat_Event_Begin;
 using fml::stat::Flutter_Stat_Event_End;
 using fml::stat::StatEvent;
+
+constexpr std::string_view kStatChannel = "flutter/data_stat";
 
 void BindThreadToCores() {}  // the system chooses better
 
@@ -109,25 +114,32 @@ void Shell::SetUp(PlatformView view, const CreateEngine& create_engine) {
   StatEvent("SetupUI", 0, Flutter_Stat_Event_Begin);
   const auto& threads = EngineThreads::Get();
   engine_ = create_engine(
-      *this, {.runners = runners_,
-              .fonts = threads.fonts(),
-              .settings = settings_,
-              .rasterizer = rasterizer_,
-              .create_vsync_waiter = std::move(view.create_vsync_waiter),
-              .handle_platform_message =
-                  [platform = runners_.platform, handle = view.handle_platform_message](
-                      std::unique_ptr<PlatformMessage> message) {
-                    // Closures are copied, messages aren't.
-                    const auto shared = std::make_shared<PlatformMessage>(std::move(*message));
-                    platform->PostTask([handle, shared] {
-                      if (handle) {
-                        handle(std::make_unique<PlatformMessage>(std::move(*shared)));
-                      } else if (shared->respond) {
-                        shared->respond(std::nullopt);
-                      }
-                    });
-                  },
-              .display_refresh_rate = view.display_refresh_rate});
+      *this,
+      {.runners = runners_,
+       .fonts = threads.fonts(),
+       .settings = settings_,
+       .rasterizer = rasterizer_,
+       .create_vsync_waiter = std::move(view.create_vsync_waiter),
+       .handle_platform_message =
+           [runners = runners_, shell = weak_from_this(), platform = runners_.platform,
+            handle = view.handle_platform_message](std::unique_ptr<PlatformMessage> message) {
+             if (message->channel == kStatChannel) {
+               const auto alive = shell.lock();
+               return HandleEngineStatMessage(
+                   runners, alive ? std::weak_ptr(alive->engine_) : std::weak_ptr<Engine>(),
+                   *message);
+             }
+             // Closures are copied, messages aren't.
+             const auto shared = std::make_shared<PlatformMessage>(std::move(*message));
+             platform->PostTask([handle, shared] {
+               if (handle) {
+                 handle(std::make_unique<PlatformMessage>(std::move(*shared)));
+               } else if (shared->respond) {
+                 shared->respond(std::nullopt);
+               }
+             });
+           },
+       .display_refresh_rate = view.display_refresh_rate});
   runners_.ui->PostTask([engine = engine_] {
     engine->SetUp();
     StatEvent("SetupUI", 0, Flutter_Stat_Event_End);
@@ -175,7 +187,32 @@ void Shell::DispatchPointerDataPacket(std::vector<::ui::PointerData> pointers) {
   });
 }
 
+void Shell::HandleEngineStatMessage(const TaskRunners& runners, std::weak_ptr<Engine> engine,
+                                    const PlatformMessage& message) {
+  if (!message.data) return;
+  std::string_view text(reinterpret_cast<const char*>(message.data->data()), message.data->size());
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+  rapidjson::Document document;
+  document.Parse<rapidjson::kParseIterativeFlag>(text.data(), text.size());
+  if (document.HasParseError() || !document.IsObject()) return;
+  const auto method = document.FindMember("method");
+  if (method == document.MemberEnd() || !method->value.IsString() ||
+      std::string_view(method->value.GetString(), method->value.GetStringLength()) !=
+          "QPDataStat.MemoryUsage") {
+    return;
+  }
+  runners.ui->PostTask([engine = std::move(engine), respond = message.respond] {
+    if (const auto alive = engine.lock()) alive->ReportMemoryUsage();
+    constexpr std::string_view kDone = "[true]";
+    if (respond) respond(std::vector<uint8_t>(kDone.begin(), kDone.end()));
+  });
+}
+
 void Shell::DispatchPlatformMessage(std::unique_ptr<PlatformMessage> message) {
+  if (message->channel == kStatChannel) {
+    return HandleEngineStatMessage(runners_, engine_, *message);
+  }
   const auto shared = std::make_shared<PlatformMessage>(std::move(*message));
   PostToEngine([shared](Engine& engine) {
     engine.DispatchPlatformMessage(std::make_unique<PlatformMessage>(std::move(*shared)));

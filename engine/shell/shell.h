@@ -61,6 +61,9 @@ class Shell : public std::enable_shared_from_this<Shell> {
                                                    const CreateEngine& create_engine,
                                                    bool gpu_disabled);
   void SetUp(PlatformView view, const CreateEngine& create_engine);
+  // A message about the engine itself, from either side, in place of its handler.
+  static void HandleEngineStatMessage(const TaskRunners& runners, std::weak_ptr<Engine> engine,
+                                      const PlatformMessage& message);
   // Runs on the UI thread unless the engine has ended.
   void PostToEngine(std::function<void(Engine&)> task);
 

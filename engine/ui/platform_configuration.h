@@ -43,6 +43,7 @@ class PlatformConfigurationClient {
   virtual MessageBytes GetPersistentIsolateData() = 0;
   virtual std::vector<std::string> ComputePlatformResolvedLocale(
       const std::vector<std::string>& supported) = 0;
+  virtual void FreeImagesGpuResources() = 0;
 };
 
 // What a program knows of its window. Sizes are in pixels.

@@ -80,6 +80,9 @@ class MessageLoop {
   const RefPtr<MessageLoopImpl>& loop() const { return loop_; }
   const RefPtr<TaskRunner>& GetRunner() const { return runner_; }
 
+  void SetMonitor(std::unique_ptr<TaskMonitor> monitor) { loop_->SetMonitor(std::move(monitor)); }
+  TaskMonitor* GetMonitor() const { return loop_->GetMonitor(); }
+
   // Returns after a task has called TerminateLoop.
   void Run() { loop_->RunUntilTerminated(); }
 

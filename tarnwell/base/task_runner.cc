@@ -36,4 +36,10 @@ void TaskRunner::RunNowOrPostTask(const RefPtr<TaskRunner>& runner, Closure task
   task();
 }
 
+void TaskRunner::SetMessageMonitor(std::unique_ptr<TaskMonitor> monitor) {
+  if (loop_) loop_->SetMonitor(std::move(monitor));
+}
+
+TaskMonitor* TaskRunner::GetMessageMonitor() const { return loop_ ? loop_->GetMonitor() : nullptr; }
+
 }  // namespace tarnwell::base

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "tarnwell/base/closure.h"
 #include "tarnwell/base/message_loop_task_queues.h"
 #include "tarnwell/base/ref_counted.h"
@@ -8,6 +10,7 @@
 namespace tarnwell::base {
 
 class MessageLoopImpl;
+class TaskMonitor;
 
 // Brings closures to a thread. Posting is possible from any thread and never waits; tasks of the
 // same time run in posting order. What is posted to a thread that has ended is dropped.
@@ -25,6 +28,10 @@ class TaskRunner : public RefCountedThreadSafe<TaskRunner> {
   virtual TaskQueueId GetTaskQueueId();
 
   const RefPtr<MessageLoopImpl>& loop() const { return loop_; }
+
+  // On the runner's thread. Nothing happens without a loop.
+  void SetMessageMonitor(std::unique_ptr<TaskMonitor> monitor);
+  TaskMonitor* GetMessageMonitor() const;
 
   // At once when the caller already is on the runner's thread.
   static void RunNowOrPostTask(const RefPtr<TaskRunner>& runner, Closure task);

@@ -318,8 +318,8 @@ class Native<Result(Words...)> {
 
 // ---- The library ----------------------------------------------------------------------------
 
-// What the engine calls. The first argument is the application's number, but for on_error and
-// update_displays. Hooks that aren't given do nothing.
+// What the engine calls. The first argument is the application's number, but for on_error,
+// update_displays and on_object_leaked. Hooks that aren't given do nothing.
 struct Hooks {
   vm::CompiledCode begin_frame = nullptr;  // target time in microseconds, frame number
   vm::CompiledCode draw_frame = nullptr;
@@ -338,6 +338,8 @@ struct Hooks {
   vm::CompiledCode update_accessibility_features = nullptr;
   vm::CompiledCode dispatch_semantics_action = nullptr;
   vm::CompiledCode report_slow_runner_stack = nullptr;
+  // Object, what keeps it alive, milliseconds of the collection, of the search, of the whole check.
+  vm::CompiledCode on_object_leaked = nullptr;
 };
 
 inline vm::FunctionRef start_main_isolate;
@@ -378,6 +380,7 @@ inline void DeclareUiLibrary(vm::ProgramImage& b, const Hooks& hooks) {
       {"_reportSlowRunnerStack", 2, hooks.report_slow_runner_stack},
       {"_reportTimings", 2, hooks.report_timings},
       {"_reportFrameRasterized", 2, hooks.report_frame_rasterized},
+      {"_onObjectLeaked", 5, hooks.on_object_leaked},
       {"_updateWindowMetrics", Metric::kCount, hooks.update_window_metrics},
   };
   const vm::CompiledCode nothing = [](const vm::Arguments&) { return vm::Value(); };

@@ -42,6 +42,10 @@ void BytecodeReaderHelper::ReadLibraryDeclarations() {
       library = &group_.heap.New<Library>();
       library->url = url;
       library->classes = group_.heap.NewArray(0).value();
+      // Even one that turns out to be damaged has a class for its own members.
+      Class& top_level = NewClass(*library, group_.symbols.Symbol(group_.heap, ""));
+      top_level.state = Class::State::kComplete;
+      library->top_level = top_level.value();
       if (is_evaluation) {
         library->private_key = group_.symbols.Symbol(group_.heap, "");
         info_.evaluation_library = library->value();
@@ -54,6 +58,15 @@ void BytecodeReaderHelper::ReadLibraryDeclarations() {
     const At at(*this, offset);
     ReadLibraryDeclaration(*library, existed);
   }
+}
+
+Class& BytecodeReaderHelper::NewClass(Library& library, Value name) {
+  Class& klass = group_.heap.New<Class>();
+  klass.name = name;
+  klass.library = library.value();
+  klass.fields = klass.functions = group_.heap.NewArray(0).value();
+  group_.AddClass(klass);
+  return klass;
 }
 
 void BytecodeReaderHelper::ReadLibraryDeclaration(Library& library, bool existed) {
@@ -82,16 +95,8 @@ void BytecodeReaderHelper::ReadLibraryDeclaration(Library& library, bool existed
       klass = FindClass(library, name);
     }
     if (!klass) {
-      klass = &group_.heap.New<Class>();
-      klass->name = i == 0 ? group_.symbols.Symbol(group_.heap, "") : name;
-      klass->library = library.value();
-      klass->fields = klass->functions = group_.heap.NewArray(0).value();
-      group_.AddClass(*klass);
-      if (i == 0) {
-        library.top_level = klass->value();
-      } else if (!is_evaluation) {
-        AddToLibrary(group_, library, *klass);
-      }
+      klass = &NewClass(library, name);
+      if (!is_evaluation) AddToLibrary(group_, library, *klass);
     }
     klass->script = library.script;
     klass->state = Class::State::kNamed;

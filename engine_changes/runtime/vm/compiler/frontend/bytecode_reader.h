@@ -150,6 +150,7 @@ class BytecodeReaderHelper {
 
   // bytecode_declarations.cc
   void ReadLibraryDeclaration(Library& library, bool existed);
+  Class& NewClass(Library& library, Value name);
   Value ReadTypeParameters(Value owner);
   Value ReadFunctionSignature(const SignatureFlags& flags, Function* function, bool nullable);
   Value ReadAnnotations(int64_t offset);

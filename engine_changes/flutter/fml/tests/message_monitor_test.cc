@@ -1,0 +1,57 @@
+// Tasks that take too long are told while they run.
+#include "engine_changes/flutter/fml/message_monitor.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+namespace {
+
+using namespace std::chrono_literals;
+
+std::atomic<int> timeouts = 0;
+std::atomic<bool> is_running = false;
+std::atomic<bool> was_running = false;
+
+class CountingMonitor : public fml::MessageMonitor {
+ public:
+  explicit CountingMonitor(int64_t timeout_ms) : MessageMonitor({}, timeout_ms, false, false) {}
+  ~CountingMonitor() override { Stop(); }
+  void OnTimeout(void*) override {
+    was_running = is_running.load();
+    ++timeouts;
+  }
+};
+
+void RunFor(fml::MessageMonitor& monitor, std::chrono::milliseconds time) {
+  monitor.OnBegin();
+  monitor.OnBegin();  // a task within the task
+  is_running = true;
+  std::this_thread::sleep_for(time);
+  is_running = false;
+  monitor.OnEnd();
+}
+
+TEST(MessageMonitorTest, OnlySlowTasksAreTold) {
+  CountingMonitor monitor(200);
+  for (int i = 0; i < 10; ++i) RunFor(monitor, 30ms);
+  EXPECT_EQ(0, timeouts);
+  RunFor(monitor, 400ms);
+  EXPECT_EQ(1, timeouts);
+  EXPECT_TRUE(was_running);
+  monitor.SetTimeout(1, false);
+  RunFor(monitor, 100ms);
+  EXPECT_EQ(2, timeouts);
+}
+
+TEST(MessageMonitorTest, MonitorsComeAndGoWhileTasksRun) {
+  for (int i = 0; i < 1000; ++i) {
+    CountingMonitor monitor(0);
+    monitor.OnBegin();
+    if (i % 100 == 0) std::this_thread::sleep_for(1ms);
+    if (i % 2 == 0) monitor.OnEnd();
+  }
+}
+
+}  // namespace
