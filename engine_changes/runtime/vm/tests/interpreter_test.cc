@@ -286,7 +286,7 @@ TEST_F(InterpreterTest, StackOverflowsAreCaught) {
     c.LoadStatic(depth).PushInt(1).AddInt().StoreStaticTOS(depth);
   };
   F& deep = library.Function("deep");
-  deep.code.EntryFixed(0, 0).CheckStack(0);
+  deep.code.EntryFixed(0, 0);
   count(deep.code);
   deep.code.DirectCall(k.Direct(k.FunctionOf(kExtra, "deep"), k.Descriptor(0)), 0).ReturnTOS();
   // With C++ in between.
@@ -311,7 +311,10 @@ TEST_F(InterpreterTest, StackOverflowsAreCaught) {
   EXPECT_GT(std::stoi(first), 10000);
   EXPECT_EQ(first, Text(Call(extra, "measure")));
   EXPECT_THAT(Text(Call(extra, "deep")), HasSubstr("Stack overflow."));
-  EXPECT_THAT(Text(Call(extra, "mixed", {Dart_Null()})), HasSubstr("Stack overflow."));
+  // Collections at every depth would take minutes.
+  if (!vm::flags.stress_collections) {
+    EXPECT_THAT(Text(Call(extra, "mixed", {Dart_Null()})), HasSubstr("Stack overflow."));
+  }
   EXPECT_EQ(first, Text(Call(extra, "measure")));
 }
 
