@@ -37,7 +37,9 @@ class PageStack final : public RenderObject, public DragTaker {
 
   Page* Find(int32_t id) const;
   Page* top() const;
+  // It belongs to the tree of this one.
   void SetListener(PageListener* listener) { listener_ = listener; }
+  bool has_listener() const { return listener_; }
 
   // A script leads the movement that closes a page: the one with this id, else the top page.
   void StartUserGesture();

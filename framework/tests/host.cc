@@ -474,6 +474,10 @@ void NotifyNavigateBackByGesture(RuntimeHandle*, WindowHandle* window, int32_t p
 void NotifyNavigateBackDoneByGesture(RuntimeHandle*, WindowHandle* window, int32_t page) {
   reinterpret_cast<host::Window*>(window)->gestures.emplace_back("done", page);
 }
+NativeRect HandleHeroOnFrame(RuntimeHandle*, Utf8, const NativeRect&, const NativeRect&,
+                             const NativeRect& current, double, uint8_t) {
+  return current;
+}
 void OnNavigateBackIntercept(RuntimeHandle* window, int32_t page) {
   reinterpret_cast<host::Window*>(window)->gestures.emplace_back("asked", page);
 }

@@ -1,0 +1,194 @@
+#include "framework/pages/flights.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+#include "framework/paint/painter.h"
+#include "framework/scroll/physics.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+NativeRect ToNative(const Rect& box) {
+  return {box.x, box.y, box.x + box.width, box.y + box.height, box.width, box.height};
+}
+
+// Those with a size that are seen when their page is at rest, the first of each tag.
+std::vector<std::pair<RenderHero*, Rect>> HeroesIn(Page& page) {
+  const Size window = page.size();
+  std::vector<std::pair<RenderHero*, Rect>> heroes;
+  std::vector<RenderObject*> objects{&page};
+  while (!objects.empty()) {
+    RenderObject* object = objects.back();
+    objects.pop_back();
+    const Children children = object->children();
+    objects.insert(objects.end(), children.rbegin(), children.rend());
+    auto* hero = dynamic_cast<RenderHero*>(object);
+    if (!hero || hero->props().tag.empty() || !hero->first_child()) continue;
+    Rect box = hero->InWindow({0, 0, hero->size().width, hero->size().height});
+    box.x -= static_cast<float>(page.place().x);
+    box.y -= static_cast<float>(page.place().y);
+    const bool is_seen = box.width > 0 && box.height > 0 && box.x < window.width &&
+                         box.y < window.height && box.x + box.width > 0 && box.y + box.height > 0;
+    const auto has_tag = [&](const auto& other) {
+      return other.first->props().tag == hero->props().tag;
+    };
+    if (is_seen && std::ranges::none_of(heroes, has_tag)) heroes.emplace_back(hero, box);
+  }
+  return heroes;
+}
+
+bool IsEasing(const std::string& name) {
+  return name == "linear" || name.starts_with("ease") || name.starts_with("cubic-bezier");
+}
+
+}  // namespace
+
+void RenderHero::Attached() {
+  PageStack& pages = window().pages();
+  if (pages.has_listener()) return;
+  auto& flights = vm::ObjectOf<Flights>(ToHeap(std::make_unique<Flights>()));
+  pages.Insert(flights, nullptr);
+  pages.SetListener(&flights);
+}
+
+void Flights::Visit(vm::Visitor& visitor) const {
+  RenderObject::Visit(visitor);
+  for (const Flight& flight : flights_) {
+    visitor.Visit(flight.lower);
+    visitor.Visit(flight.upper);
+  }
+}
+
+// ---- The way --------------------------------------------------------------------------------
+
+void Flights::Begin(Page& lower, Page& upper, bool opens, bool by_finger) {
+  opens_ = opens;
+  const auto below = HeroesIn(lower);
+  for (const auto& [hero, box] : HeroesIn(upper)) {
+    const auto has_tag = [hero = hero](const auto& other) {
+      return other.first->props().tag == hero->props().tag;
+    };
+    const auto partner = std::ranges::find_if(below, has_tag);
+    if (partner == below.end()) continue;
+    if (by_finger &&
+        !(hero->props().transition_on_gesture && partner->first->props().transition_on_gesture)) {
+      continue;
+    }
+    RenderHero* const left = opens ? partner->first : hero;
+    RenderHero* const comes = opens ? hero : partner->first;
+    const std::string& shuttle =
+        opens ? comes->props().shuttle_on_push : comes->props().shuttle_on_pop;
+    flights_.push_back({.lower = partner->first,
+                        .upper = hero,
+                        .shown = shuttle == "from" ? left : comes,
+                        .lower_box = partner->second,
+                        .upper_box = box});
+    hero->SetFlying(true);
+    partner->first->SetFlying(true);
+  }
+  // Above the pages that have come since.
+  if (!flights_.empty() && parent()) parent()->Insert(*this, nullptr);
+}
+
+void Flights::Move(double progress) {
+  // One that was taken out of its page flies no longer; the other one shows in its own.
+  std::erase_if(flights_, [](const Flight& flight) {
+    const bool both =
+        flight.lower->attached() && flight.upper->attached() && flight.shown->first_child();
+    if (!both) {
+      flight.lower->SetFlying(false);
+      flight.upper->SetFlying(false);
+    }
+    return !both;
+  });
+  for (Flight& flight : flights_) {
+    flight.box = BoxAt(flight, progress);
+    const RenderHero* other = flight.shown == flight.lower ? flight.upper : flight.lower;
+    const std::string& key = flight.shown->props().frame_event_key.empty()
+                                 ? other->props().frame_event_key
+                                 : flight.shown->props().frame_event_key;
+    if (key.empty()) continue;
+    const Rect& begin = opens_ ? flight.lower_box : flight.upper_box;
+    const Rect& end = opens_ ? flight.upper_box : flight.lower_box;
+    const NativeRect wanted =
+        vm::CallHandler(HandleHeroOnFrame, window().runtime(), Utf8(key), ToNative(begin),
+                        ToNative(end), ToNative(flight.box), progress, uint8_t{!opens_});
+    if (std::isfinite(wanted.left) && std::isfinite(wanted.top) && std::isfinite(wanted.width) &&
+        std::isfinite(wanted.height)) {
+      flight.box = {static_cast<float>(wanted.left), static_cast<float>(wanted.top),
+                    static_cast<float>(wanted.width), static_cast<float>(wanted.height)};
+    }
+  }
+  MarkContentChanged();
+}
+
+void Flights::End() {
+  for (const Flight& flight : std::exchange(flights_, {})) {
+    flight.lower->SetFlying(false);
+    flight.upper->SetFlying(false);
+  }
+  MarkContentChanged();
+}
+
+// Going back is the same way back.
+Rect Flights::BoxAt(const Flight& flight, double progress) const {
+  const auto& [from, to] = std::pair(flight.lower_box, flight.upper_box);
+  const std::string& type = flight.shown->props().rect_tween_type;
+  if (IsEasing(type)) progress = EasingOf(type)->GetValue(progress);
+  const auto between = [](double from, double to, double part) {
+    return from + (to - from) * part;
+  };
+  const double width = between(from.width, to.width, progress);
+  const double height = between(from.height, to.height, progress);
+  double x = between(from.x, to.x, progress), y = between(from.y, to.y, progress);
+  if (type == "arc") {
+    const double angle = std::numbers::pi * progress / 2;
+    x = between(from.x + from.width / 2, to.x + to.width / 2, std::sin(angle)) - width / 2;
+    y = between(from.y + from.height / 2, to.y + to.height / 2, 1 - std::cos(angle)) - height / 2;
+  }
+  return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(width),
+          static_cast<float>(height)};
+}
+
+// ---- Painting -------------------------------------------------------------------------------
+
+// The content covers the box and is cut there: a photo is cropped, never squeezed.
+void Flights::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
+  for (const Flight& flight : flights_) {
+    const Size own = flight.shown->size();
+    const Rect& box = flight.box;
+    RenderObject* content = flight.shown->first_child();
+    if (!content || !(own.width > 0 && own.height > 0)) continue;
+    const double scale = std::max(box.width / own.width, box.height / own.height);
+    TransformationMatrix matrix;
+    matrix.Translate3d(box.x + (box.width - own.width * scale) / 2,
+                       box.y + (box.height - own.height * scale) / 2, 0);
+    matrix.Scale3d(scale, scale, 1);
+    ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(),
+                                  {box.x, box.y, box.x + box.width, box.y + box.height}, true);
+    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
+    Painter::AddLayer(scene, *content, content->place());
+    ui::SceneBuilder_pop(scene);
+    ui::SceneBuilder_pop(scene);
+  }
+}
+
+void DeclareHero(Slots& slots) {
+  slots.On<Slot::kMountHeroRenderObject,
+           [](Peer, const HeroProps& props, OnPeer, RenderObject* child) {
+             return std::make_unique<RenderHero>(props, child);
+           }>();
+  using Props = HeroProps;
+  slots.On<Slot::kUpdateHeroTag, &RenderHero::SetText<&Props::tag>>();
+  slots.On<Slot::kUpdateHeroTransitionOnGesture, &RenderHero::SetTransitionOnGesture>();
+  slots.On<Slot::kUpdateHeroRectTweenType, &RenderHero::SetText<&Props::rect_tween_type>>();
+  slots.On<Slot::kUpdateHeroShuttleOnPush, &RenderHero::SetText<&Props::shuttle_on_push>>();
+  slots.On<Slot::kUpdateHeroShuttleOnPop, &RenderHero::SetText<&Props::shuttle_on_pop>>();
+}
+
+}  // namespace framework
