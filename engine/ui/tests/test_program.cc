@@ -66,6 +66,22 @@ vm::Value Draw(const vm::Arguments&) {
   return picture.value();
 }
 
+// For the benchmark: so many rectangles.
+vm::Value DrawMany(const vm::Arguments& arguments) {
+  const auto recorder = ui::Make<ui::PictureRecorder>();
+  ui::PictureRecorder_Create(recorder);
+  const auto canvas = ui::Make<ui::Canvas>();
+  ui::Canvas_Create(canvas, recorder, {0, 0, 1000, 1000});
+  const int64_t count = vm::ToInteger(arguments[0]);
+  for (int64_t i = 0; i < count; ++i) {
+    const double x = i % 1000;
+    ui::Canvas_drawRect(canvas, {x, x, x + 10, x + 10}, {.color = 0xFF336699});
+  }
+  const auto picture = ui::Make<ui::Picture>();
+  ui::PictureRecorder_endRecording(recorder, picture);
+  return picture.value();
+}
+
 // Calls that can't work: each is an error that the program can catch.
 vm::Value Misuse(const vm::Arguments&) {
   std::string errors;
@@ -93,6 +109,7 @@ vm::Value Misuse(const vm::Arguments&) {
 void DescribeProgram(vm::ProgramImage& b) {
   vm::LibraryDeclaration& app = b.Library("package:app/main.dart");
   app.Function("draw", b.Returns(b.Any()), Draw);
+  app.Function("drawMany", b.Returns(b.Any()).Takes({b.Int()}), DrawMany);
   app.Function("misuse", b.Returns(b.String()), Misuse);
   ui::DeclareUiLibrary(b, {});
 }
