@@ -31,6 +31,9 @@ std::shared_ptr<const BufferWrap> HandleDataUrl(const std::string& url) {
   return BufferWrap::CreateWithoutCopy(*bytes, bytes);
 }
 
+// A data URL may be megabytes long.
+std::string_view ForLog(const std::string& url) { return std::string_view(url).substr(0, 200); }
+
 }  // namespace
 
 // Never destroyed: at the end of the process the threads of its images have gone.
@@ -149,7 +152,7 @@ void ImageLoader::DecodeImage(RuntimeRef runtime, const std::string& url, ImageP
     return callback(std::move(known), true);
   }
   if (!image) {
-    TARNWELL_LOG(kError) << "LoadImage: LoadImageFromBuffer failed, cache_key=" << url;
+    TARNWELL_LOG(kError) << "LoadImage: LoadImageFromBuffer failed, cache_key=" << ForLog(url);
     return callback(nullptr, true);
   }
   if (image->IsValid()) return callback(std::move(image), true);
@@ -168,7 +171,7 @@ void ImageLoader::DidDecode(const ImageCacheKey& key) {
   if (image->IsValid()) {
     if (auto source = Find(key.id, key.url)) Admit(std::move(source), image);
   } else {
-    TARNWELL_LOG(kError) << "LoadImage: image is invalid, cache_key=" << key.url;
+    TARNWELL_LOG(kError) << "LoadImage: image is invalid, cache_key=" << ForLog(key.url);
     image = nullptr;
   }
   for (const Decoded& callback : decoding.mapped().callbacks) callback(image, false);

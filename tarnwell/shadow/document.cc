@@ -37,10 +37,9 @@ Scheduler::RunUITasks RunIn(const WindowRef& window) {
   };
 }
 
-std::shared_ptr<const WidgetContext> ContextIn(const WindowRef& window,
-                                               const TaskRunners& task_runners) {
+std::shared_ptr<const WidgetContext> ContextIn(const WindowRef& window, const Runtime& runtime) {
   return std::shared_ptr<const WidgetContext>(
-      new WidgetContext{window.data->slots, window, task_runners});
+      new WidgetContext{window.data->slots, window, runtime.task_runners(), runtime.GetWeakPtr()});
 }
 
 }  // namespace
@@ -50,7 +49,7 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
       link_(std::make_shared<Link>(this, runtime.task_runners().js)),
       scheduler_(std::make_shared<Scheduler>(runtime.task_runners().js, runtime.task_runners().ui,
                                              RunIn(window_))),
-      sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime.task_runners()),
+      sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime),
                                          flags,
                                          base::MakeRefCounted<CSSAnimationController>(
                                              runtime.GetWeakPtr(), window_, runtime.task_runners())

@@ -78,6 +78,11 @@ class ShadowTree final : public SchedulerClient {
   void AddRenderCompletionTask(base::Closure task) {
     render_completion_tasks_.push_back(std::move(task));
   }
+  // An element will want it.
+  void PreloadImage(const std::string& url) const {
+    if (host_.preload_image) host_.preload_image(url);
+  }
+
   // For ShadowNode::AskForFinishUpdate.
   void AddNodeToFinish(ShadowNode& node);
 

@@ -106,9 +106,9 @@ Dart_Handle DecoratedBox::Mount() {
                                  .radii = RadiiOf(style),
                                  .image = ImageLayerOf(FindLayer(style.background(), &IsUrl))};
   has_gradient_ = FindLayer(style.background(), &IsGradient).image;
-  return context().slots.Call<Slot::kMountDecoratedBox>(this, decoration, CreateGradient(),
-                                                        CreateBoxShadows(), DecoratedBoxHandlers{},
-                                                        FirstChildObject());
+  UpdatePainters();
+  return context().slots.Call<Slot::kMountDecoratedBox>(
+      this, decoration, CreateGradient(), CreateBoxShadows(), Handlers(), FirstChildObject());
 }
 
 void DecoratedBox::SendBorder() const {
@@ -144,9 +144,11 @@ void DecoratedBox::SendBackgroundImage() {
     context().slots.Call<Slot::kClearBackgroundGradient>(object());
   }
   context().slots.Call<Slot::kUpdateBackgroundImageLayerMode>(object(), LayerModeOf(style()));
+  UpdatePainters();
+  if (background_painter_) context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(object());
 }
 
-void DecoratedBox::SendMaskImage() const {
+void DecoratedBox::SendMaskImage() {
   if (!IsMounted()) return;
   const BackgroundImageDatum* gradient = FindLayer(style().mask(), &IsGradient).image;
   if (gradient && std::holds_alternative<LinearGradient>(*gradient)) {
@@ -157,6 +159,8 @@ void DecoratedBox::SendMaskImage() const {
                          << "void tarnwell::DecoratedBox::ApplyMaskRadialGradient()";
   }
   context().slots.Call<Slot::kUpdateMaskImage>(object(), HasMaskImage(style()));
+  UpdatePainters();
+  SendMaskReady();
 }
 
 // The framework paints the last one of its list on top, styles the first one.

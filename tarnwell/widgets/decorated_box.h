@@ -1,5 +1,9 @@
 #pragma once
 
+#include <memory>
+
+#include "tarnwell/paint/base_image_painter.h"
+#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/widget.h"
 #include "tarnwell/widgets/widget_manager.h"
 
@@ -15,6 +19,7 @@ class DecoratedBox final : public WrapperWidget {
   std::string Description() const override { return "DecoratedBox"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override;
+  void FinalizeHandle() override;
 
   void SendBorder() const;
   template <Corner corner>
@@ -24,14 +29,26 @@ class DecoratedBox final : public WrapperWidget {
   void SendBoxShadow() const;
   void SendBackgroundColor() const;
   void SendBackgroundImage();
-  void SendMaskImage() const;
+  void SendMaskImage();
 
  private:
   void SendRadius(Corner corner) const;
   ListOrNull CreateBoxShadows() const;
   ObjectOrNull CreateGradient() const;
 
+  // --- Images: one painter for the background and one for the mask, as soon as there is a url ---
+
+  using PainterPtr = std::unique_ptr<paint::BaseImagePainter>;
+  static DecoratedBoxHandlers Handlers();
+  void UpdatePainters();
+  void UpdatePainter(PainterPtr& painter, const ComputedStyle::BackgroundData& data,
+                     void (*changed)(const DecoratedBox&));
+  void SetAttached(bool attached);
+  void SendMaskReady() const;
+
   bool has_gradient_ = false;  // In the framework.
+  bool attached_ = false;
+  PainterPtr background_painter_, mask_painter_;
 };
 
 }  // namespace tarnwell

@@ -34,6 +34,7 @@ enum class MeasureMode : int32_t;  // layout/bonode.h
 namespace tarnwell {
 
 class ComputedStyle;
+class Runtime;
 class ShadowNode;
 class Widget;
 class WidgetManager;
@@ -80,6 +81,7 @@ struct WidgetContext {
   FfiTable& slots;
   WindowRef window;
   TaskRunners task_runners;
+  base::WeakPtr<Runtime> runtime{};  // For images.
 
   // Chains that nobody holds any more, on their way to the UI thread in one task.
   struct DroppedChains;

@@ -10,12 +10,6 @@ using binding::kNodeMembers;
 using binding::ScriptMember;
 }  // namespace
 
-static constexpr ScriptMember kImageMembers[] = {{"getImageLoadInfo"}};
-const ElementClass kImageElement = {.script = {"ImageShadowNode", {kNodeMembers, kImageMembers}},
-                                    .type = ShadowNodeType::kImage,
-                                    .tags = {"image", "zt-image", "cover-image", "zt-cover-image"},
-                                    .make = &MakeElement<ShadowNode>};
-
 static constexpr ScriptMember kInputMembers[] = {{"onKeyboardValueChange"},
                                                  {"onKeyboardShow"},
                                                  {"onKeyboardComplete"},

@@ -1,0 +1,129 @@
+#include <string>
+#include <variant>
+
+#include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ui_ext.h"
+#include "tarnwell/paint/image_layer.h"
+#include "tarnwell/widgets/decorated_box.h"
+
+// The images of a box, which this side paints.
+namespace tarnwell {
+
+namespace {
+
+using State = paint::BaseImagePainter::State;
+
+DecoratedBox& BoxOf(Peer peer) { return *static_cast<DecoratedBox*>(peer); }
+
+engine::Rect ToRect(const NativeRect& rect) {
+  return {static_cast<float>(rect.left), static_cast<float>(rect.top),
+          static_cast<float>(rect.right), static_cast<float>(rect.bottom)};
+}
+
+// The last layer with a url counts, with its own settings.
+void Configure(const ComputedStyle::BackgroundData& data, paint::ImagePainterConfig& config) {
+  const auto take = [&](const auto& image, const auto& size, const auto& x, const auto& y,
+                        ImageRepeat repeat) {
+    const auto* url = std::get_if<std::string>(&image);
+    if (!url) return false;
+    config.url = *url;
+    config.size = size;
+    config.x = x;
+    config.y = y;
+    config.repeat = repeat;
+    return true;
+  };
+  if (take(data.image.second, data.size.second, data.position_x.second, data.position_y.second,
+           data.repeat.second) ||
+      take(data.image.first, data.size.first, data.position_x.first, data.position_y.first,
+           data.repeat.first)) {
+    return;
+  }
+  config.url.clear();
+}
+
+}  // namespace
+
+DecoratedBoxHandlers DecoratedBox::Handlers() {
+  return {
+      .paint =
+          [](Peer peer, Object canvas, const NativeRect& rect, ObjectOrNull clip_path) {
+            paint::BaseImagePainter* const painter = BoxOf(peer).background_painter_.get();
+            engine::DisplayListBuilder* const builder = engine::TarnwellUIExt::BuilderOf(canvas);
+            if (!painter || !builder || !paint::PrepareImageLayer(*painter, ToRect(rect))) return;
+            builder->Save();
+            if (!Dart_IsNull(clip_path)) {
+              engine::TarnwellUIExt::CanvasClipPath(canvas, clip_path);
+            }
+            paint::DrawImageLayer(*painter, ToRect(rect), *builder);
+            builder->Restore();
+          },
+      .paint_mask =
+          [](Peer peer, Object canvas, const NativeRect& rect, bool prepare_only) {
+            paint::BaseImagePainter* const painter = BoxOf(peer).mask_painter_.get();
+            engine::DisplayListBuilder* const builder = engine::TarnwellUIExt::BuilderOf(canvas);
+            if (!painter || !builder || !paint::PrepareImageLayer(*painter, ToRect(rect)) ||
+                prepare_only) {
+              return;
+            }
+            // What no tile covers goes.
+            builder->Save();
+            builder->ClipRect(ToRect(rect));
+            builder->SaveLayer(std::nullopt, {.blend_mode = engine::DlBlendMode::kDstIn});
+            paint::DrawImageLayer(*painter, ToRect(rect), *builder);
+            builder->Restore();
+            builder->Restore();
+          },
+      .create_painter = [](Peer peer) { BoxOf(peer).SetAttached(true); },
+      .disposed = [](Peer peer) { BoxOf(peer).SetAttached(false); },
+  };
+}
+
+void DecoratedBox::UpdatePainters() {
+  UpdatePainter(background_painter_, style().background(), [](const DecoratedBox& box) {
+    box.context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(box.object());
+  });
+  UpdatePainter(mask_painter_, style().mask(), [](const DecoratedBox& box) {
+    box.SendMaskReady();
+    box.context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(box.object());
+  });
+}
+
+void DecoratedBox::UpdatePainter(PainterPtr& painter, const ComputedStyle::BackgroundData& data,
+                                 void (*changed)(const DecoratedBox&)) {
+  paint::ImagePainterConfig config;
+  Configure(data, config);
+  if (!painter && config.url.empty()) return;
+  if (!painter) {
+    // Comes outside of the isolate.
+    painter = std::make_unique<paint::BaseImagePainter>([this, changed] {
+      context().window.RunInIsolate([box = base::RefPtr(this), changed](Window&) {
+        if (box->IsMounted()) changed(*box);
+      });
+    });
+  }
+  config.runtime = context().runtime;
+  config.window = context().window;
+  config.attached = attached_;
+  painter->config = std::move(config);
+  painter->OnConfigChanged();
+}
+
+void DecoratedBox::SetAttached(bool attached) {
+  attached_ = attached;
+  for (const PainterPtr* painter : {&background_painter_, &mask_painter_}) {
+    if (!*painter) continue;
+    (*painter)->config.attached = attached;
+    (*painter)->OnConfigChanged();
+  }
+  if (attached && IsMounted()) SendMaskReady();
+}
+
+void DecoratedBox::FinalizeHandle() { SetAttached(false); }
+
+// Icons are often coloured boxes with a mask: shown without it they are squares.
+void DecoratedBox::SendMaskReady() const {
+  if (!mask_painter_ || mask_painter_->config.url.empty()) return;
+  context().slots.Call<Slot::kSetMaskImageReady>(object(), mask_painter_->image() != nullptr);
+}
+
+}  // namespace tarnwell

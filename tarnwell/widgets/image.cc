@@ -1,0 +1,205 @@
+#include "tarnwell/widgets/image.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <utility>
+
+#include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ui_ext.h"
+#include "layout/bonode.h"
+#include "tarnwell/base/saturated_cast.h"
+#include "tarnwell/paint/image_placement.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+Image::Image(WidgetManager& chain, const ImageProps& props)
+    : Image(chain, props,
+            {.load = [](const Image&, uint32_t, uint32_t) {},
+             .error = [](const Image&, const std::string&) {},
+             .texture_size = [](const Image&, int64_t) {}}) {}
+
+Image::Image(WidgetManager& chain, const ImageProps& props, const Reports& reports)
+    : Widget(chain, WidgetType::kImage),
+      props(props),
+      reports_(reports),
+      painter_([this] { OnPainterChanged(); }) {
+  painter_.config.url = props.src;
+  painter_.config.runtime = context().runtime;
+  painter_.config.window = context().window;
+}
+
+Dart_Handle Image::Mount() {
+  return context().slots.Call<Slot::kMountImageRenderObject>(
+      this, ImageHandlers{
+                .paint = [](Peer peer, Object canvas,
+                            const NativeRect& box) { Of(peer).OnPaint(canvas, box); },
+                .layout = [](Peer peer, Size size) { Of(peer).OnLayout(size); },
+                .create_render_object = [](Peer peer) { Of(peer).SetAttached(1); },
+                .dispose = [](Peer peer) { Of(peer).SetAttached(-1); },
+            });
+}
+
+void Image::SetAttached(int change) {
+  render_objects_ += change;
+  painter_.config.attached = render_objects_ > 0;
+  painter_.OnConfigChanged();
+  Report();
+}
+
+// --- Its source ---
+
+void Image::SetSrc() {
+  is_reported_ = false;
+  if (painter_.config.url == props.src &&
+      painter_.state() == paint::BaseImagePainter::State::kFailed) {
+    painter_.config.url.clear();  // Another chance.
+    painter_.OnConfigChanged();
+  }
+  painter_.config.url = props.src;
+  painter_.OnConfigChanged();
+  fade_in_ = nullptr;
+  opacity_ = 1;
+  Report();
+  MarkNeedPaint();
+}
+
+// Comes outside of the isolate.
+void Image::OnPainterChanged() {
+  context().window.RunInIsolate([image = base::RefPtr(this)](Window&) {
+    image->Report();
+    image->MarkNeedPaint();
+  });
+}
+
+void Image::Report() {
+  using State = paint::BaseImagePainter::State;
+  if (const ImagePtr& image = painter_.image()) {
+    const int64_t bytes = image->GetTextureSize();
+    if (std::exchange(texture_size_, bytes) != bytes) reports_.texture_size(*this, bytes);
+  }
+  const bool is_ready = painter_.state() == State::kReady && painter_.image();
+  if (is_reported_ || !(is_ready || painter_.state() == State::kFailed)) return;
+  is_reported_ = true;
+  if (!is_ready) return reports_.error(*this, props.src);
+  if (IsMeasured()) ApplyFit();
+  const Size size = natural_size();
+  reports_.load(*this, static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height));
+}
+
+// --- Its box ---
+
+bool Image::IsMeasured() const {
+  return props.fit == BoxFit::kWidthFix || props.fit == BoxFit::kHeightFix ||
+         props.fit == BoxFit::kAuto;
+}
+
+Size Image::natural_size() const {
+  const ImagePtr& image = painter_.image();
+  return image ? Size{static_cast<float>(image->GetWidth()), static_cast<float>(image->GetHeight())}
+               : Size();
+}
+
+// One side follows from the other by the picture's shape. Before it is there, what isn't given is
+// as small as allowed.
+Size Image::MeasureContent(Size min, Size available, MeasureMode width_mode,
+                           MeasureMode height_mode, Size) {
+  const auto finite = [](float length) { return std::isfinite(length) ? length : 0; };
+  const Size given{std::max(min.width, finite(available.width)),
+                   std::max(min.height, finite(available.height))};
+  if (!IsMeasured()) return given;
+
+  const bool has_width = width_mode == MeasureMode::Exactly;
+  const bool has_height = height_mode == MeasureMode::Exactly;
+  const Size natural = natural_size();
+  if (natural.width <= 0 || natural.height <= 0) {
+    return {has_width ? given.width : min.width, has_height ? given.height : min.height};
+  }
+  const auto limit = [](float length, float least, float most) {
+    return std::max(least, std::min(length, most));
+  };
+  const float ratio = natural.width / natural.height;
+  const bool by_height =
+      props.fit == BoxFit::kHeightFix || (props.fit == BoxFit::kAuto && has_height && !has_width);
+  if (by_height) {
+    const float height =
+        has_height ? given.height : limit(natural.height, min.height, available.height);
+    return {has_width ? given.width : limit(height * ratio, min.width, available.width), height};
+  }
+  const float width = has_width ? given.width : limit(natural.width, min.width, available.width);
+  return {width, has_height ? given.height : limit(width / ratio, min.height, available.height)};
+}
+
+void Image::ApplyFit() {
+  if (const YogaNode* node = layout_node()) {
+    BONodeMarkDirty(node->bo_node());
+    node->NotifyNeedsLayout();
+  }
+  MarkNeedPaint();
+}
+
+engine::Rect Image::ContentBox(Size size) const {
+  const EdgeInsets insets = layout_node() ? layout_node()->layout().insets : EdgeInsets();
+  return {insets.left, insets.top, size.width - insets.right, size.height - insets.bottom};
+}
+
+void Image::OnLayout(Size size) {
+  AskForPixels(paint::ComputeFit(props.fit, natural_size(), ContentBox(size)));
+}
+
+void Image::AskForPixels(const engine::Rect& place) {
+  const double ratio = context().window.data->metrics().device_pixel_ratio;
+  const auto pixels = [&](float length) {
+    return base::SaturatedCast<int>(std::ceil(length * ratio - 0.01));
+  };
+  const int width = pixels(place.Width()), height = pixels(place.Height());
+  if (width <= 0 || height <= 0) return;
+  if (painter_.image() && painter_.image()->GetFrameCount() > 1) {
+    painter_.ScheduleAnimatorImage(width, height);
+  } else {
+    painter_.DecodeImage(width, height);
+  }
+}
+
+// --- Painting ---
+
+void Image::OnPaint(Object canvas, const NativeRect& box) {
+  engine::DisplayListBuilder* const builder = engine::TarnwellUIExt::BuilderOf(canvas);
+  const engine::Rect content =
+      ContentBox({static_cast<float>(box.width), static_cast<float>(box.height)})
+          .Shift({static_cast<float>(box.left), static_cast<float>(box.top)});
+  const engine::Rect place = paint::ComputeFit(props.fit, natural_size(), content);
+  AskForPixels(place);
+  const ImagePtr& image = painter_.image();
+  if (!builder || !image || !image->IsValid()) return;
+  StartFadingIn();
+
+  const auto alpha = static_cast<uint32_t>(std::lround(255 * std::clamp(opacity_, 0.f, 1.f)));
+  builder->Save();
+  builder->ClipRect(content);
+  builder->DrawImageRect(image->picture(),
+                         {0, 0, static_cast<float>(image->GetTextureWidth()),
+                          static_cast<float>(image->GetTextureHeight())},
+                         place, engine::ImageQuality::kSmallerCopies, {.color = alpha << 24});
+  builder->Restore();
+}
+
+void Image::StartFadingIn() {
+  const std::shared_ptr<Window> window = context().window.window.lock();
+  if (!props.fade_in || fade_in_ || !window) return;
+  fade_in_ = std::make_unique<WidgetAnimation>(window->animator().weak_from_this(),
+                                               std::chrono::milliseconds(props.fade_in_duration),
+                                               std::make_unique<LinearCurve>());
+  fade_in_->AddListener([this](float value) {
+    opacity_ = value;
+    MarkNeedPaint();
+  });
+  opacity_ = 0;
+  fade_in_->Start();
+}
+
+void Image::MarkNeedPaint() const {
+  if (IsMounted()) context().slots.Call<Slot::kMarkImageRenderObjectNeedsPaint>(object());
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,169 @@
+// Texts with their white space, lines and fonts; images from everywhere.
+'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
+const { test, before } = require('node:test');
+const { boot, page, el, t, frame, px, h, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+
+// 100 by 50, the left half red, the right one blue.
+const BYTES = fs.readFileSync(path.join(__dirname, 'half.png'));
+const URL = `data:image/png;base64,${BYTES.toString('base64')}`;
+
+const events = [];       // [element, name, detail]
+const requests = [];     // Of the network, while they are open.
+let most_requests = 0;
+let files = 0;           // Asked of the host.
+
+before(async () => {
+  const { shell } = await boot({
+    width: 375, height: 667,
+    prepare: (shell) => {
+      shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
+        files++;
+        setImmediate(() => shell.notifyResourceLoad(request_id, path.endsWith('half.png') ? BYTES : Buffer.alloc(0)));
+      });
+      shell.setHttpRequestCallback((request) => {
+        requests.push(request);
+        most_requests = Math.max(most_requests, requests.length);
+        setTimeout(() => {
+          requests.splice(requests.indexOf(request), 1);
+          shell.notifyHttpRequestComplete(request.request_id, 0, 200, {}, BYTES);
+        }, 30);
+      });
+    },
+  });
+  ok(shell);
+  TarnwellGlobal.runtime.registerTriggerEventCallback((element, name, detail) => events.push([element, name, detail]));
+});
+
+const heard = (element) => events.filter(([of]) => of === element).map(([, name, detail]) => [name, detail]);
+const told = (count) => until(() => events.length >= count, () => `only ${events.length} events`);
+const fresh = async (id) => {
+  events.length = 0;
+  return page(id);
+};
+
+test('white space, lines, and their limit', async () => {
+  await page(1);
+  const x = t('text', 'a\n  b'), y = t('span', 'a\n  b'), z = t('text', 'word '.repeat(100));
+  await frame();
+  eq(await h(x), 40);
+  eq(await h(y), 20);
+  ok(await h(z) > 40);
+  z.setAttribute('maxLines', 2);
+  await frame();
+  eq(await h(z), 40);
+});
+
+test('an image from the host; one that is missing', async () => {
+  await fresh(2);
+  const image = el('image', 'width:100px;height:50px', undefined, { src: 'images/half.png' });
+  const missing = el('image', 'width:100px;height:50px', undefined, { src: 'images/none.png' });
+  await told(2);
+  await frame();
+  eq(heard(image), [['load', { width: 100, height: 50 }]]);
+  eq(heard(missing), [['error', { errMsg: 'load images/none.png fail' }]]);
+  eq([px(1, 1), px(49, 48), px(51, 1), px(99, 49)], [RED, RED, BLUE, BLUE]);
+  eq([px(100, 1), px(50, 60)], [WHITE, WHITE]);
+});
+
+test('twelve images of the network, nine at a time', async () => {
+  await fresh(3);
+  for (let i = 0; i < 12; i++) {
+    el('image', 'width:100px;height:50px', undefined, { src: `http://host/${i}.png` });
+  }
+  await told(12);
+  await frame();
+  eq(most_requests, 9);
+  for (let i = 0; i < 12; i++) eq([px(10, 50 * i + 25), px(90, 50 * i + 25)], [RED, BLUE]);
+});
+
+test('one URL is loaded once, wherever it is shown', async () => {
+  await fresh(4);
+  const before = files;
+  for (let i = 0; i < 3; i++) el('image', 'width:100px;height:50px', undefined, { src: 'once/half.png' });
+  el('view', 'width:100px;height:50px;background-image:url(once/half.png)');
+  el('view', 'width:100px;height:50px;background-color:#00f;mask-image:url(once/half.png)');
+  await told(3);
+  await frame();
+  eq(files - before, 1);
+  eq(events.map(([, name]) => name), ['load', 'load', 'load']);
+  for (let i = 0; i < 4; i++) eq([px(10, 50 * i + 25), px(90, 50 * i + 25)], [RED, BLUE]);
+  eq([px(10, 225), px(90, 225)], [BLUE, BLUE]);
+});
+
+test('modes fit the picture into the content box', async () => {
+  // Left, top, right and bottom in a content box of 80 by 80 that begins at 10, 0.
+  const modes = {
+    scaleToFill: [0, 0, 80, 80], aspectFit: [0, 20, 80, 60], aspectFill: [0, 0, 80, 80],
+    widthFix: [0, 0, 80, 40], center: [0, 15, 80, 65], 'bottom right': [0, 15, 80, 65],
+  };
+  await fresh(5);
+  for (const mode of Object.keys(modes)) {
+    el('image', 'width:100px;height:80px;padding:0 10px', undefined, { src: URL, mode });
+  }
+  await told(6);
+  await frame();
+  Object.values(modes).forEach(([left, top, right, bottom], i) => {
+    const y = 80 * i;
+    const middle = y + (top + bottom) / 2;
+    eq([px(left + 9, middle), px(left + 11, middle), px(right + 8, middle), px(right + 11, middle)],
+      [WHITE, RED, BLUE, WHITE], Object.keys(modes)[i]);
+    if (top) eq([px(20, y + top - 2), px(20, y + top + 1)], [WHITE, RED]);
+    if (bottom < 80) eq([px(20, y + bottom - 2), px(20, y + bottom + 1)], [RED, WHITE]);
+  });
+});
+
+test('a side that follows the picture', async () => {
+  await fresh(6);
+  const wide = el('image', 'width:200px', undefined, { src: URL, mode: 'widthFix' });
+  const high = el('image', 'height:20px;align-self:flex-start', undefined, { src: URL, mode: 'heightFix' });
+  await told(2);
+  await frame();
+  eq(await h(wide), 100);
+  eq(await h(high), 20);
+  eq([px(39, 110), px(41, 110)], [BLUE, WHITE]);
+});
+
+test('backgrounds are placed and repeated without seams', async () => {
+  await fresh(7);
+  const style = `width:150px;height:60px;background-image:url(${URL});`;
+  el('view', `${style}background-repeat:no-repeat;background-size:60px 30px;background-position:right 10px bottom 0`);
+  el('view', `${style}background-size:7.5px 7.5px`);
+  el('view', `${style}background-color:#0f0;background-size:contain;background-repeat:no-repeat`);
+  await until(() => String(px(100, 45)) === String(RED), () => `still ${px(100, 45)}`);
+  await frame();
+  eq([px(79, 45), px(81, 45), px(139, 45), px(141, 45), px(100, 29)], [WHITE, RED, BLUE, WHITE, WHITE]);
+  for (let x = 0; x < 150; x++) {
+    for (let y = 60; y < 120; y++) ok(px(x, y)[1] === 0, `the ground shows at ${x}, ${y}: ${px(x, y)}`);
+  }
+  eq([px(10, 150), px(110, 150), px(130, 150)], [RED, BLUE, [0, 255, 0]]);
+});
+
+test('a mask shows what its picture covers, and nothing without one', async () => {
+  await fresh(8);
+  const box = 'width:60px;height:60px;background-color:#f00;';
+  const tile = `mask-image:url(${URL});mask-size:20px 10px;mask-repeat:no-repeat`;
+  el('view', box + tile);
+  const missing = el('view', `${box}mask-image:url(images/none.png)`);
+  await until(() => String(px(5, 5)) === String(RED), () => `still ${px(5, 5)}`);
+  await frame();
+  eq([px(5, 5), px(25, 5), px(5, 15), px(30, 90)], [RED, WHITE, WHITE, WHITE]);
+  missing.updateStyle('mask-image:none');
+  await frame();
+  eq(px(30, 90), RED);
+});
+
+test('a font from a stylesheet', async () => {
+  const { ctx } = await page(9);
+  const font = fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts/blocks.woff2'));
+  ctx.appendStyleSheet(`@font-face{font-family:Blocks;src:url(data:font/woff2;base64,${font.toString('base64')})}`);
+  const row = el('view', 'flex-direction:row');
+  const text = el('text', 'font-family:Blocks;font-size:20px', row);
+  text.appendChild(ctx.createTextNode('ab'));
+  let box;
+  await until(() => {
+    text.getBoundingClientRect((rect) => { box = rect; }, true);
+    return box?.width === 40;
+  }, () => `the text is still ${box?.width} wide`);
+});
