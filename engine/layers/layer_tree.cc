@@ -51,9 +51,7 @@ class Flattener {
   }
   void Open(const layer::ShaderMask&) { builder_.SaveLayer(std::nullopt, {}); }
   void Open(const layer::Picture& picture) {
-    if (!picture.list) return;
     builder_.Translate(picture.offset.x, picture.offset.y);
-    if (picture.list->bounds().Intersect(builder_.LocalClipBounds()).IsEmpty()) return;
     builder_.DrawDisplayList(picture.list);
   }
   void Open(const layer::Texture& texture) {
@@ -67,6 +65,15 @@ class Flattener {
   DisplayListBuilder& builder_;
   const TextureRegistry* const textures_;
 };
+
+// Most pictures of a long page aren't seen, and leave no trace in the list.
+bool LiesBeyond(const Layer& layer, const DisplayListBuilder& builder) {
+  const auto* picture = std::get_if<layer::Picture>(&layer.kind());
+  return picture && (!picture->list || picture->list->bounds()
+                                           .Shift(picture->offset)
+                                           .Intersect(builder.LocalClipBounds())
+                                           .IsEmpty());
+}
 
 }  // namespace
 
@@ -97,7 +104,7 @@ std::shared_ptr<const DisplayList> LayerTree::Flatten(const Rect& bounds,
     const bool is_hidden = builder.DestinationClipBounds().IsEmpty();
     if (place.next_child < place.layer->children().size() && !is_hidden) {
       const Layer* child = place.layer->children()[place.next_child++].get();
-      if (child) enter(child);
+      if (child && !LiesBeyond(*child, builder)) enter(child);
       continue;
     }
     flattener.Close(*place.layer, place.save_count);

@@ -312,11 +312,10 @@ Widget& Widget::Matrix(const TransformationMatrix& matrix) {
   return *this;
 }
 
-bool Widget::HasZIndex() const {
-  return std::ranges::any_of(children, [](const Widget* child) { return child->layout.z_index; });
-}
+bool Widget::HasZIndex() const { return children_with_z_index_ > 0; }
 
 Widget& Widget::ZIndex(float z_index) {
+  if (parent) parent->children_with_z_index_ += (z_index != 0) - (layout.z_index != 0);
   layout.z_index = z_index;
   if (parent && parent->object && !parent->scroll_) {
     window.Call<Slot::kConnectorZIndexChanged>(parent->parts_[kContent], parent->HasZIndex());
@@ -344,7 +343,7 @@ Widget& Widget::ScrollTo(float offset) {
 void Widget::Insert(Widget& child, Widget* before) {
   if (child.parent) child.parent->Remove(child);
   child.parent = this;
-  const auto at = std::ranges::find(children, before);
+  const auto at = before ? std::ranges::find(children, before) : children.end();
   if (!scroll_) {
     if (before) {
       BONodeInsertBefore(node, child.node, before->node);
@@ -353,6 +352,7 @@ void Widget::Insert(Widget& child, Widget* before) {
     }
   }
   children.insert(at, &child);
+  children_with_z_index_ += child.layout.z_index != 0;
   if (!object) return;
   child.Mount();
   const Held& content = parts_[kContent];
@@ -369,6 +369,7 @@ void Widget::Insert(Widget& child, Widget* before) {
 
 void Widget::Remove(Widget& child) {
   std::erase(children, &child);
+  children_with_z_index_ -= child.layout.z_index != 0;
   child.parent = nullptr;
   if (!scroll_) {
     BONodeRemoveChild(node, child.node);

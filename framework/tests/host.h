@@ -209,6 +209,7 @@ class Widget {
   std::optional<CornerRadii> clip_;
   std::optional<TransformationMatrix> matrix_;
   std::optional<ScrollViewProps> scroll_;
+  int children_with_z_index_ = 0;
   float last_width_ = -1, last_height_ = -1;
 };
 

@@ -1,4 +1,4 @@
-// How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --test speed.js
+// How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --expose-gc --test speed.js
 'use strict';
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
@@ -61,6 +61,7 @@ test('speed', async () => {
   for (let i = 0; i < 50; i++) {
     fill(await page(100 + i), 200);
     await frame();
+    global.gc?.(); // Else it is the collector that is measured.
     if (i % 10 === 9) memory.push(process.memoryUsage().rss / 2 ** 20);
   }
   row('memory after 10 pages', memory[0], 'MB');

@@ -1,0 +1,92 @@
+// What a frame costs, on the UI thread and with its drawing. The cost of a change grows with what
+// lies in the same layer, not with the page.
+#include <benchmark/benchmark.h>
+
+#include "framework/tests/host.h"
+
+namespace host {
+namespace {
+
+// Rows of ten boxes, each row a layer of its own.
+class Page {
+ public:
+  Page(Window& window, int count) : root_(window) {
+    TransformationMatrix still;
+    for (int i = 0; i < count / 10; ++i) {
+      boxes_.push_back(std::make_unique<Element>(window));
+      Element& row = static_cast<Element&>(boxes_.back()->Width(300).Height(20).Matrix(still));
+      root_.Append(row);
+      for (int k = 0; k < 9; ++k) {
+        boxes_.push_back(std::make_unique<Element>(window));
+        row.Append(boxes_.back()->Width(20).Height(2).Color(0xFF336699 + k));
+      }
+    }
+  }
+  Element& root() { return root_; }
+  Element& middle() { return *boxes_[boxes_.size() / 2 / 10 * 10 + 5]; }
+
+ private:
+  Element root_;
+  std::vector<std::unique_ptr<Element>> boxes_;
+};
+
+void FirstFrame(benchmark::State& state) {
+  for (auto _ : state) {
+    Window window(1, 2, 375, 667);
+    Page page(window, static_cast<int>(state.range(0)));
+    window.Show(page.root());
+    window.Settle();
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(FirstFrame)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+template <bool moves>
+void FrameAfterAChange(benchmark::State& state) {
+  Window window(1, 2, 375, 667);
+  Page page(window, static_cast<int>(state.range(0)));
+  window.Show(page.root());
+  window.Settle();
+  TransformationMatrix matrix;
+  int step = 0;
+  for (auto _ : state) {
+    ++step;
+    if (moves) {
+      matrix.m[3][0] = step % 100;
+      page.middle().Matrix(matrix);
+    } else {
+      page.middle().Color(0xFF000000 + step);
+    }
+    window.Frame();
+  }
+}
+BENCHMARK(FrameAfterAChange<false>)
+    ->Name("Colour")
+    ->Arg(1'000)
+    ->Arg(10'000)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK(FrameAfterAChange<true>)
+    ->Name("Matrix")
+    ->Arg(1'000)
+    ->Arg(10'000)
+    ->Unit(benchmark::kMicrosecond);
+
+void AppendedRows(benchmark::State& state) {
+  for (auto _ : state) {
+    Window window(1, 2, 375, 667);
+    Page page(window, 10);
+    window.Show(page.root());
+    window.Settle();
+    std::vector<std::unique_ptr<Element>> rows;
+    for (int i = 0; i < state.range(0); ++i) {
+      rows.push_back(std::make_unique<Element>(window));
+      page.root().Append(rows.back()->Height(20));
+    }
+    window.Settle();
+  }
+  state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(AppendedRows)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace host
