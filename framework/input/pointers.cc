@@ -113,7 +113,14 @@ void Pointers::Move(Finger& finger, Point place, TimePoint time) {
     const auto wants = [&](const DragTaker* taker) { return taker->Wants(drag); };
     if (std::ranges::none_of(fingers_, has_drag)) {
       const auto taker = std::ranges::find_if(finger.takers, wants);
-      if (taker != finger.takers.end()) finger.taker = *taker;
+      if (taker != finger.takers.end()) {
+        finger.taker = *taker;
+      } else {
+        const auto pulled =
+            std::find_if(finger.takers.rbegin(), finger.takers.rend(),
+                         [&](const DragTaker* taker) { return taker->WantsPastEnd(drag); });
+        if (pulled != finger.takers.rend()) finger.taker = *pulled;
+      }
     }
   }
   if (finger.taker) finger.taker->Move(drag);

@@ -19,6 +19,8 @@ struct Drag {
 class DragTaker {
  public:
   virtual bool Wants(const Drag& drag) const = 0;
+  // When nobody does: asked from the outermost inwards. Content can be pulled past its end.
+  virtual bool WantsPastEnd(const Drag& /*drag*/) const { return false; }
   virtual void Move(const Drag& drag) = 0;
   virtual void End(const Drag& drag) = 0;  // also when it is cancelled
   virtual void Touched() {}                // a finger went down: gliding stops

@@ -31,12 +31,14 @@ RenderScrollView::RenderScrollView(Peer peer, const ScrollViewProps& props,
 void RenderScrollView::Visit(vm::Visitor& visitor) const {
   RenderObject::Visit(visitor);
   late_.Visit(visitor);
+  if (wanted_row_) visitor.Visit(wanted_row_->row);
 }
 
 // ---- Layout ---------------------------------------------------------------------------------
 
 void RenderScrollView::Layout(Size size) {
   SetSize(size);
+  const Anchor anchor = FindAnchor();
   if (std::exchange(late_changed_, false)) late_.Update(*this);
   const EdgeInsets& padding = props_.padding;
   const bool horizontal = IsHorizontal();
@@ -57,12 +59,83 @@ void RenderScrollView::Layout(Size size) {
   content_ = horizontal ? Size{std::max(length, size.width), size.height}
                         : Size{size.width, std::max(length, size.height)};
 
+  if (anchor.row && anchor.row->parent() == this) {
+    Shift(Along(anchor.row->place()) - Along(offset_) - anchor.below);
+  }
+  holds_position_ = false;
   Point offset = offset_;
   if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
     if (!std::isnan(wanted->x)) offset.x = wanted->x;
     if (!std::isnan(wanted->y)) offset.y = wanted->y;
   }
-  MoveTo(offset, false);
+  FindWanted(offset);
+  const bool is_pulled = drag_start_ || (movement_ && movement_->spring);
+  MoveTo(is_pulled ? offset : Limit(offset), false);
+  if (!is_moving_) {
+    const Point end = Limit({INFINITY, INFINITY});
+    to_start_ = Along(offset_);
+    to_end_ = Along(end) - to_start_;
+  }
+}
+
+// ---- What one sees stays --------------------------------------------------------------------
+
+RenderScrollView::Anchor RenderScrollView::FindAnchor() const {
+  const double start = Along(offset_);
+  if (!holds_position_ && (!props_.scroll_anchoring || !(start > 0))) return {};
+  for (const RenderObject* row = first_child(); row; row = row->next_sibling()) {
+    const double length = IsHorizontal() ? row->size().width : row->size().height;
+    const double place = Along(row->place());
+    if (length > 0 && place + length > start) return {row, place - start};
+  }
+  return {};
+}
+
+void RenderScrollView::Shift(double way) {
+  if (!(std::abs(way) > 0)) return;
+  const auto shift = [&](Point& point) { (IsHorizontal() ? point.x : point.y) += way; };
+  shift(offset_);
+  shift(reported_);  // nobody has scrolled
+  if (drag_start_) shift(*drag_start_);
+  if (movement_) {
+    shift(movement_->from);
+    shift(movement_->to);
+    if (movement_->glide) movement_->glide->from += way;
+    if (movement_->spring) movement_->spring->from += way, movement_->spring->to += way;
+  }
+  MarkLayerChanged();
+}
+
+// The row may have come with the same tick.
+void RenderScrollView::FindWanted(Point& offset) {
+  const auto wanted = std::exchange(wanted_row_, std::nullopt);
+  if (!wanted) return;
+  double start = 0;
+  const RenderObject* object = wanted->row;
+  for (; object && object != this; object = object->parent()) start += Along(object->place());
+  if (!object) return;
+  const auto along = [this](Size size) { return IsHorizontal() ? size.width : size.height; };
+  const double length = along(wanted->row->size()), view = along(size()), now = Along(offset);
+  const ScrollIntoViewOptions& options = wanted->options;
+  if (options.within_extent &&
+      (start + length < now - props_.cache_extent || start > now + view + props_.cache_extent)) {
+    return;
+  }
+  enum : uint8_t { kEnd = 1, kCenter, kStart, kNearest };
+  const double at_end = start + length - view;
+  double target = start;
+  if (options.alignment == kEnd) target = at_end;
+  if (options.alignment == kCenter) target = (start + at_end) / 2;
+  if (options.alignment == kNearest) {
+    if (start >= now && at_end <= now) return;
+    target = start < now ? start : at_end;
+  }
+  if (!std::isnan(options.offset)) target += options.offset;
+  if (options.animated) {
+    const Point place = IsHorizontal() ? Point{target, NAN} : Point{NAN, target};
+    return MoveByScript(place, true, 0, "ease");
+  }
+  (IsHorizontal() ? offset.x : offset.y) = target;
 }
 
 // A row in another column is as high as what is in it.
@@ -133,8 +206,24 @@ Point RenderScrollView::Limit(Point offset) const {
           limit(offset.y, content_.height, size().height)};
 }
 
+Point RenderScrollView::Pull(Point offset) const {
+  const Point end = Limit(offset);
+  if (!Bounces()) return end;
+  const float view = IsHorizontal() ? size().width : size().height;
+  const double way = Along(offset) - Along(end);
+  const double pulled = std::copysign(Pulled(static_cast<float>(std::abs(way)), view), way);
+  return IsHorizontal() ? Point{end.x + pulled, end.y} : Point{end.x, end.y + pulled};
+}
+
+Point RenderScrollView::Unpull(Point offset) const {
+  const Point end = Limit(offset);
+  const float view = IsHorizontal() ? size().width : size().height;
+  const double pulled = Along(offset) - Along(end);
+  const double way = std::copysign(WayOf(static_cast<float>(std::abs(pulled)), view), pulled);
+  return IsHorizontal() ? Point{end.x + way, end.y} : Point{end.x, end.y + way};
+}
+
 void RenderScrollView::MoveTo(Point offset, bool by_finger) {
-  offset = Limit(offset);
   if (offset.x == offset_.x && offset.y == offset_.y) return;
   offset_ = offset;
   is_drag_ = by_finger;
@@ -148,26 +237,36 @@ bool RenderScrollView::Animate(TimePoint now) {
     if (movement_->start == TimePoint()) movement_->start = now;
     const double passed = std::chrono::duration<double>(now - movement_->start).count();
     Point place = offset_;
+    double& along = IsHorizontal() ? place.x : place.y;
     bool has_ended;
     if (movement_->glide) {
-      (IsHorizontal() ? place.x : place.y) = movement_->glide->At(passed);
+      along = movement_->glide->At(passed);
       has_ended = passed >= movement_->glide->Duration();
+      const double end = Along(Limit(place));
+      if (along != end) {  // goes on past it with its speed, and comes back
+        const double speed = movement_->glide->SpeedAt(passed);
+        along = end;
+        has_ended = !Bounces();
+        movement_ = {.spring = Spring{end, end, speed}, .start = now};
+      }
+    } else if (movement_->spring) {
+      along = movement_->spring->At(passed);
+      has_ended = movement_->spring->Done(passed);
     } else {
       has_ended = passed >= movement_->seconds;
       const double part = has_ended ? 1 : movement_->easing->GetValue(passed / movement_->seconds);
-      place = {std::lerp(movement_->from.x, movement_->to.x, part),
-               std::lerp(movement_->from.y, movement_->to.y, part)};
+      place = Limit({std::lerp(movement_->from.x, movement_->to.x, part),
+                     std::lerp(movement_->from.y, movement_->to.y, part)});
     }
-    const Point limited = Limit(place);
-    const bool is_at_end = movement_->glide && Along(limited) != Along(place);
     MoveTo(place, is_drag_);
-    if (has_ended || is_at_end) movement_.reset();
+    if (has_ended) movement_.reset();
   }
 
   if (offset_.x != reported_.x || offset_.y != reported_.y) {
     if (!std::exchange(is_moving_, true)) Report(handlers_.scroll_start);
     Report(handlers_.scroll);
     reported_ = offset_;
+    ReportEnds();
   }
   if (is_moving_ && !movement_ && !drag_start_) {
     is_moving_ = false;
@@ -186,6 +285,16 @@ void RenderScrollView::Report(OnScroll handler) {
                                .delta_x = reported_.x - offset_.x,
                                .delta_y = reported_.y - offset_.y,
                                .is_drag = is_drag_});
+}
+
+// Each once, when it comes near.
+void RenderScrollView::ReportEnds() {
+  const double to_start = Along(offset_), to_end = Along(Limit({INFINITY, INFINITY})) - to_start;
+  const auto tell = [&](OnPeer handler, double before, double distance, double threshold) {
+    if (handler && before > threshold && distance <= threshold) vm::CallHandler(handler, peer_);
+  };
+  tell(handlers_.to_upper, std::exchange(to_start_, to_start), to_start, props_.upper_threshold);
+  tell(handlers_.to_lower, std::exchange(to_end_, to_end), to_end, props_.lower_threshold);
 }
 
 void RenderScrollView::Stop() {
@@ -219,39 +328,59 @@ void RenderScrollView::MoveByScript(Point target, bool animated, double seconds,
 
 // ---- Fingers and wheel ----------------------------------------------------------------------
 
+bool RenderScrollView::IsAlong(const Drag& drag) const {
+  if (!props_.scroll_enabled || !(props_.scroll_x || props_.scroll_y)) return false;
+  const bool horizontal = props_.scroll_x && props_.scroll_y ? drag.horizontal : IsHorizontal();
+  const double way = horizontal ? drag.place.x - drag.start.x : drag.place.y - drag.start.y;
+  return horizontal == drag.horizontal && std::abs(way) > MinDrag();
+}
+
+double RenderScrollView::MinDrag() const {
+  return std::isnan(props_.min_drag_distance) ? kMinDrag : props_.min_drag_distance;
+}
+
 // One that is at its end leaves the next drag to the scroller around it.
 bool RenderScrollView::Wants(const Drag& drag) const {
-  if (!props_.scroll_enabled || !(props_.scroll_x || props_.scroll_y)) return false;
+  if (!IsAlong(drag)) return false;
   const Point way{drag.place.x - drag.start.x, drag.place.y - drag.start.y};
-  const bool horizontal = props_.scroll_x && props_.scroll_y ? drag.horizontal : IsHorizontal();
-  if (horizontal != drag.horizontal) return false;
-  const double along = horizontal ? way.x : way.y;
-  const float least = std::isnan(props_.min_drag_distance) ? kMinDrag : props_.min_drag_distance;
-  if (std::abs(along) <= least) return false;
-  const Point end =
-      Limit(horizontal ? Point{offset_.x - along, offset_.y} : Point{offset_.x, offset_.y - along});
+  const Point end = Limit(drag.horizontal ? Point{offset_.x - way.x, offset_.y}
+                                          : Point{offset_.x, offset_.y - way.y});
   return end.x != offset_.x || end.y != offset_.y;
 }
 
+bool RenderScrollView::WantsPastEnd(const Drag& drag) const { return Bounces() && IsAlong(drag); }
+
 void RenderScrollView::Move(const Drag& drag) {
-  // The first points were needed to find out what the finger wants.
-  if (!drag_start_) drag_start_ = {drag.place.x + offset_.x, drag.place.y + offset_.y};
-  MoveTo({props_.scroll_x ? drag_start_->x - drag.place.x : offset_.x,
-          props_.scroll_y ? drag_start_->y - drag.place.y : offset_.y},
+  if (!drag_start_) {
+    // The first points were needed to find out what the finger wants.
+    const auto begin = [least = MinDrag()](double start, double place) {
+      return start + std::clamp(place - start, -least, least);
+    };
+    const Point from = Unpull(offset_);
+    drag_start_ = {begin(drag.start.x, drag.place.x) + from.x,
+                   begin(drag.start.y, drag.place.y) + from.y};
+  }
+  MoveTo(Pull({props_.scroll_x ? drag_start_->x - drag.place.x : offset_.x,
+               props_.scroll_y ? drag_start_->y - drag.place.y : offset_.y}),
          true);
 }
 
 void RenderScrollView::End(const Drag& drag) {
   drag_start_.reset();
-  MoveBySpeed(-Along(drag.velocity));
+  const double end = Along(Limit(offset_));
+  if (end != Along(offset_)) {
+    movement_ = {.spring = Spring{Along(offset_), end, 0}};
+  } else {
+    MoveBySpeed(-Along(drag.velocity));
+  }
   StartAnimating();
 }
 
 bool RenderScrollView::Wheel(Point way) {
   if (!props_.scroll_enabled) return false;
   const Point before = offset_;
-  MoveTo({props_.scroll_x ? offset_.x + way.x : offset_.x,
-          props_.scroll_y ? offset_.y + way.y : offset_.y},
+  MoveTo(Limit({props_.scroll_x ? offset_.x + way.x : offset_.x,
+                props_.scroll_y ? offset_.y + way.y : offset_.y}),
          false);
   return offset_.x != before.x || offset_.y != before.y;
 }
@@ -282,6 +411,28 @@ void RenderScrollView::ScrollTo(const ScrollToOptions& options) {
   MoveByScript(target, options.animated, options.duration_ms / 1000.0, options.easing);
 }
 
+void RenderScrollView::ScrollIntoView(RenderObject& target, const ScrollIntoViewOptions& options) {
+  wanted_row_ = {&target, options};
+  MarkNeedsLayout();
+}
+void RenderScrollView::HoldPosition() {
+  Stop();
+  holds_position_ = true;
+}
+void RenderScrollView::SetDisableClip(bool disable) {
+  props_.disable_clip = disable;
+  MarkLayerChanged();
+}
+
+namespace {
+// Values that only matter the next time.
+template <Slot slot, auto member>
+void DeclareProperty(Slots& slots) {
+  using Value = std::remove_reference_t<decltype(std::declval<ScrollViewProps>().*member)>;
+  slots.On<slot, [](RenderScrollView& view, Value value) { view.props().*member = value; }>();
+}
+}  // namespace
+
 void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kMountScrollView, [](Peer peer, const ScrollViewProps& props, GestureRecognizers,
                                       RenderObject* /*refresher_header*/,
@@ -297,6 +448,17 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kScrollViewSetScrollLeft, &RenderScrollView::SetScrollLeft>();
   slots.On<Slot::kScrollViewSetScrollWithAnimation, &RenderScrollView::SetAnimated>();
   slots.On<Slot::kScrollViewScrollTo, &RenderScrollView::ScrollTo>();
+  slots.On<Slot::kScrollViewScrollIntoView, &RenderScrollView::ScrollIntoView>();
+  slots.On<Slot::kScrollViewHoldPosition, &RenderScrollView::HoldPosition>();
+  slots.On<Slot::kScrollViewSetDisableClip, &RenderScrollView::SetDisableClip>();
+  slots.On<Slot::kScrollViewSetScrollThreshold,
+           [](RenderScrollView& view, double lower, double upper) {
+             view.props().lower_threshold = static_cast<float>(lower);
+             view.props().upper_threshold = static_cast<float>(upper);
+           }>();
+  DeclareProperty<Slot::kScrollViewSetBounces, &ScrollViewProps::bounces>(slots);
+  DeclareProperty<Slot::kScrollViewSetFastDeceleration, &ScrollViewProps::fast_deceleration>(slots);
+  DeclareProperty<Slot::kScrollViewSetScrollAnchoring, &ScrollViewProps::scroll_anchoring>(slots);
   slots.On<Slot::kScrollViewGetScrollPosition, &RenderScrollView::Position>();
   slots.On<Slot::kScrollViewRefreshLazyChildren, &RenderScrollView::RefreshLateChildren>();
   slots.On<Slot::kScrollViewSetScrollStartCallback, [](RenderScrollView& view, OnScroll handler) {

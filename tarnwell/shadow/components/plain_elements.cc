@@ -28,31 +28,6 @@ const ElementClass kInputElement = {.script = {"InputShadowNode", {kNodeMembers,
                                     .tags = {"input"},
                                     .make = &MakeElement<ShadowNode>};
 
-static constexpr ScriptMember kScrollViewMembers[] = {{"setRefresherHeader"},
-                                                      {"scrollIntoView"},
-                                                      {"scrollTo"},
-                                                      {"onScrollStartEvent"},
-                                                      {"onScrollEvent"},
-                                                      {"onScrollEndEvent"},
-                                                      {"onScrollToLowerEvent"},
-                                                      {"onScrollToUpperEvent"},
-                                                      {"onRefresherPullingEvent"},
-                                                      {"onRefresherWillRefreshEvent"},
-                                                      {"onRefresherRefreshEvent"},
-                                                      {"onRefresherRestoreEvent"},
-                                                      {"onRefresherAbortEvent"},
-                                                      {"onRefresherStatusChangeEvent"},
-                                                      {"holdPosition"},
-                                                      {"requestRefresherRefresh"},
-                                                      {"requestRefresherTwoLevel"},
-                                                      {"getScrollPosition"}};
-const ElementClass kScrollViewElement = {
-    .script = {"ScrollViewShadowNode", {kNodeMembers, kScrollViewMembers}},
-    .type = ShadowNodeType::kScrollView,
-    .marks = ShadowNodeFlags::kNotifySubtreeChange,
-    .tags = {"scrollview"},
-    .make = &MakeElement<ShadowNode>};
-
 const ElementClass kStickySectionElement = {.script = {"StickySectionShadowNode", {kNodeMembers}},
                                             .type = ShadowNodeType::kStickySection,
                                             .tags = {"stickysection"},

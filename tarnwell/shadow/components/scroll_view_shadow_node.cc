@@ -1,0 +1,369 @@
+#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "tarnwell/base/logging.h"
+#include "tarnwell/shadow/components/element_event.h"
+#include "tarnwell/shadow/node_factory.h"
+#include "tarnwell/shadow/shadow_node_binding.h"
+#include "tarnwell/shadow/shadow_tree.h"
+#include "tarnwell/widgets/scroll_view.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+namespace {
+
+using binding::PlainJSValue;
+using Props = ScrollViewProps;
+
+// ---- Attributes -----------------------------------------------------------------------------
+
+template <typename T>
+using Word = std::pair<std::string_view, T>;
+constexpr Word<uint8_t> kTypes[] = {
+    {"default", 1}, {"list", 2}, {"custom", 3}, {"nested", 4}, {"", 0}};
+constexpr Word<uint8_t> kAlignments[] = {{"end", 1}, {"center", 2}, {"nearest", 4}, {"", 3}};
+constexpr Word<uint8_t> kDots[] = {{"white", 1}, {"none", 2}, {"", 0}};
+constexpr Word<uint8_t> kPaintOrders[] = {{"reverse", 1}, {"", 0}};
+constexpr Word<AssociativeContainer> kContainers[] = {
+    {"draggable-sheet", AssociativeContainer::kDraggableSheet},
+    {"nested-scroll-view", AssociativeContainer::kNestedScrollView},
+    {"pop-gesture", AssociativeContainer::kPopGesture},
+    {"", AssociativeContainer::kNone}};
+
+using IntoView = ScrollIntoViewOptions;
+template <auto read>
+bool ReadIntoView(const PlainJSValue& value, Props& props) {
+  return read(value, props.scroll_into_view);
+}
+
+void SendThresholds(const Widget& widget, const Props& props) {
+  Send<Slot::kScrollViewSetScrollThreshold, &Props::lower_threshold, &Props::upper_threshold>(
+      widget, props);
+}
+
+template <Slot slot, auto handler>
+void SendHandler(const Widget& widget, const Props&) {
+  static_cast<const ScrollView&>(widget).TellHandler<slot, handler>();
+}
+
+}  // namespace
+
+constexpr Attribute<Props> ScrollView::kAttributes[] = {
+    {"type", ReadWord<&Props::type, kTypes>},  // counts when the widget is made
+    {"scrollX", ReadBool<&Props::scroll_x>, Send<Slot::kScrollViewSetScrollX, &Props::scroll_x>},
+    {"scrollY", ReadBool<&Props::scroll_y>, Send<Slot::kScrollViewSetScrollY, &Props::scroll_y>},
+    {"scrollTop", ReadFloat<&Props::scroll_top>,
+     Send<Slot::kScrollViewSetScrollTop, &Props::scroll_top>},
+    {"scrollLeft", ReadFloat<&Props::scroll_left>,
+     Send<Slot::kScrollViewSetScrollLeft, &Props::scroll_left>},
+    {"scrollIntoViewWithinExtent", ReadIntoView<&ReadBool<&IntoView::within_extent, IntoView>>},
+    {"scrollIntoViewAlignment",
+     ReadIntoView<&ReadWord<&IntoView::alignment, kAlignments, IntoView>>},
+    {"scrollIntoViewOffset", ReadIntoView<&ReadFloat<&IntoView::offset, IntoView>>},
+    {"cacheExtent", ReadFloat<&Props::cache_extent>,
+     Send<Slot::kScrollViewSetCacheExtent, &Props::cache_extent>},
+    {"scrollWithAnimation", ReadBool<&Props::scroll_with_animation>,
+     Send<Slot::kScrollViewSetScrollWithAnimation, &Props::scroll_with_animation>},
+    {"lowerThreshold", ReadFloat<&Props::lower_threshold>, SendThresholds},
+    {"upperThreshold", ReadFloat<&Props::upper_threshold>, SendThresholds},
+    {"refresherEnabled", ReadBool<&Props::refresher_enabled>,
+     Send<Slot::kScrollViewSetRefresherEnabled, &Props::refresher_enabled>},
+    {"refresherThreshold", ReadFloat<&Props::refresher_threshold>,
+     Send<Slot::kScrollViewSetRefresherThreshold, &Props::refresher_threshold>},
+    {"refresherBackground", ReadColor<&Props::refresher_background>,
+     Send<Slot::kScrollViewSetRefresherBackground, &Props::refresher_background>},
+    {"refresherDefaultStyle", ReadWord<&Props::refresher_default_style, kDots>,
+     Send<Slot::kScrollViewSetRefresherDefaultStyle, &Props::refresher_default_style>},
+    {"refresherTriggered", ReadBool<&Props::refresher_triggered>,
+     Send<Slot::kScrollViewSetRefresherTriggered, &Props::refresher_triggered>},
+    {"pinnedWhenOpenTwoLevel", ReadBool<&Props::pinned_when_open_two_level>,
+     Send<Slot::kScrollViewSetPinnedWhenOpenTwoLevel, &Props::pinned_when_open_two_level>},
+    {"enableScrollWhenTwoLevel", ReadBool<&Props::enable_scroll_when_two_level>,
+     Send<Slot::kScrollViewSetEnableScrollWhenTwoLevel, &Props::enable_scroll_when_two_level>},
+    {"enableBallisticRefresh", ReadBool<&Props::enable_ballistic_refresh>,
+     Send<Slot::kScrollViewSetEnableBallisticRefresh, &Props::enable_ballistic_refresh>},
+    {"refresherTwoLevelEnabled", ReadBool<&Props::two_level_enabled>,
+     Send<Slot::kScrollViewSetTwoLevelEnabled, &Props::two_level_enabled>},
+    {"refresherTwoLevelTriggered", ReadBool<&Props::two_level_triggered>,
+     Send<Slot::kScrollViewSetTwoLevelTriggered, &Props::two_level_triggered>},
+    {"refresherTwoLevelThreshold", ReadFloat<&Props::two_level_threshold>,
+     Send<Slot::kScrollViewSetTwoLevelThreshold, &Props::two_level_threshold>},
+    {"refresherTwoLevelCloseThreshold", ReadFloat<&Props::two_level_close_threshold>,
+     Send<Slot::kScrollViewSetTwoLevelCloseThreshold, &Props::two_level_close_threshold>},
+    {"scrollEnabled", ReadBool<&Props::scroll_enabled>,
+     Send<Slot::kScrollViewSetScrollEnabled, &Props::scroll_enabled>},
+    {"bounces", ReadBool<&Props::bounces>, Send<Slot::kScrollViewSetBounces, &Props::bounces>},
+    {"showScrollbar", ReadBool<&Props::show_scrollbar>,
+     Send<Slot::kScrollViewSetShowScrollbar, &Props::show_scrollbar>},
+    {"fastDeceleration", ReadBool<&Props::fast_deceleration>,
+     Send<Slot::kScrollViewSetFastDeceleration, &Props::fast_deceleration>},
+    {"reverse", ReadBool<&Props::reverse>, Send<Slot::kScrollViewSetReverse, &Props::reverse>},
+    {"hasUIComputeContentSize", ReadBool<&Props::ui_compute_content_size>,
+     SendHandler<Slot::kScrollViewSetComputeContentSizeCallback,
+                 &ScrollViewHandlers::compute_content_size>},
+    {"hasUIOnScrollStart", ReadBool<&Props::ui_on_scroll_start>,
+     SendHandler<Slot::kScrollViewSetScrollStartCallback, &ScrollViewHandlers::scroll_start>},
+    {"hasUIOnScroll", ReadBool<&Props::ui_on_scroll>,
+     SendHandler<Slot::kScrollViewSetScrollCallback, &ScrollViewHandlers::scroll>},
+    {"hasUIOnScrollEnd", ReadBool<&Props::ui_on_scroll_end>,
+     SendHandler<Slot::kScrollViewSetScrollEndCallback, &ScrollViewHandlers::scroll_end>},
+    {"disableClip", ReadBool<&Props::disable_clip>,
+     Send<Slot::kScrollViewSetDisableClip, &Props::disable_clip>},
+    {"minDragDistance", ReadFloat<&Props::min_drag_distance>,
+     Send<Slot::kScrollViewSetMinDragDistance, &Props::min_drag_distance>},
+    {"prelayoutEnabled", ReadBool<&Props::prelayout_enabled>},
+    {"prelayoutThreshold", ReadInt<&Props::prelayout_threshold>},
+    {"prelayoutEstimatedExtent", ReadFloat<&Props::prelayout_estimated_extent>},
+    {"scrollAnchoring", ReadBool<&Props::scroll_anchoring>,
+     Send<Slot::kScrollViewSetScrollAnchoring, &Props::scroll_anchoring>},
+    {"padding", ReadEdges<&Props::padding>, Send<Slot::kScrollViewSetPadding, &Props::padding>},
+    {"associativeContainer", ReadWord<&Props::associative_container, kContainers>,
+     [](const Widget& widget, const Props& props) {
+       widget.context().slots.Call<Slot::kScrollViewSetAssociativeContainer>(
+           widget.object(), static_cast<uint8_t>(props.associative_container));
+     }},
+    {"paintOrder", ReadWord<&Props::paint_order, kPaintOrders>,
+     Send<Slot::kScrollViewSetPaintOrder, &Props::paint_order>},
+};
+
+// ---- The element ----------------------------------------------------------------------------
+
+namespace {
+
+class ScrollViewShadowNode final : public ElementNode<ScrollView> {
+ public:
+  using ElementNode::ElementNode;
+
+  // --- Reports ---
+
+  void OnScroll(const ScrollReport& report) {
+    if (!on_scroll) return;
+    on_scroll->Call({report.scroll_top, report.scroll_left, report.scroll_width,
+                     report.scroll_height, report.delta_x, report.delta_y, report.is_drag});
+  }
+  // Start and end.
+  template <auto function>
+  void OnEdge(const ScrollReport& report) {
+    if (!(this->*function)) return;
+    (this->*function)
+        ->Call({report.scroll_top, report.scroll_left, report.scroll_width, report.scroll_height,
+                report.is_drag});
+  }
+
+  binding::ScriptFunctionPtr on_scroll_start, on_scroll, on_scroll_end;
+  binding::ScriptFunctionPtr on_to_lower, on_to_upper;
+  binding::ScriptFunctionPtr on_pulling, on_will_refresh, on_refresh, on_restore, on_abort;
+  binding::ScriptFunctionPtr on_status_change;
+
+  // --- Methods ---
+
+  void ScrollIntoView(ShadowNode& target, const ScrollIntoViewOptions& options) {
+    if (IsInflated() && target.IsInflated()) {
+      CallConcreteWidget<ScrollView>(
+          [row = base::RefPtr(&target.widgets()), options](ScrollView& view) {
+            if (YogaNode* node = row->layout_node()) view.ApplyScrollIntoView(*node, options);
+          });
+    } else if (!is_waiting_) {
+      // A list may be told where to stand before it is put into the page.
+      wanted_ = {base::RefPtr<ShadowNode>(&target), options};
+      AskForFinishUpdate();
+    }
+  }
+
+  void GetScrollPosition(binding::ScriptFunctionPtr callback) {
+    if (!callback) return;
+    const auto answer = [callback](const DOMScrollPosition& position) {
+      callback->Call({PlainJSValue::Object{{"scrollWidth", position.scroll_width},
+                                           {"scrollHeight", position.scroll_height},
+                                           {"scrollLeft", position.scroll_left},
+                                           {"scrollTop", position.scroll_top}}});
+    };
+    if (!IsInflated()) return answer({});
+    CallConcreteWidget<ScrollView>([answer](ScrollView& view) {
+      view.PostToNode<ScrollViewShadowNode>(
+          [answer, position = view.GetScrollPosition()](auto&) { answer(position); });
+    });
+  }
+
+ private:
+  void FinishUpdate() override {
+    const auto [target, options] = std::exchange(wanted_, {});
+    if (!target) return;
+    is_waiting_ = true;  // Only once more.
+    ScrollIntoView(*target, options);
+    is_waiting_ = false;
+  }
+
+  WidgetMaker CreateConcreteWidget() override;
+
+  std::pair<base::RefPtr<ShadowNode>, ScrollIntoViewOptions> wanted_;
+  bool is_waiting_ = false;
+};
+
+using Node = ScrollViewShadowNode;
+
+// ---- Events ---------------------------------------------------------------------------------
+
+template <auto report>
+void TellScroll(Peer peer, const ScrollReport& values) {
+  peer->PostToNode<Node>([values](Node& node) { (node.*report)(values); });
+}
+constexpr OnScroll kTellStart = &TellScroll<&Node::OnEdge<&Node::on_scroll_start>>;
+constexpr OnScroll kTellScroll = &TellScroll<&Node::OnScroll>;
+constexpr OnScroll kTellEnd = &TellScroll<&Node::OnEdge<&Node::on_scroll_end>>;
+
+// These three may be registered when the view is shown already; the others count if they are there
+// by then.
+template <auto function, Slot slot, auto handler, const OnScroll& tell>
+void Listen(Node& node, binding::ScriptFunctionPtr callback) {
+  node.*function = std::move(callback);
+  node.MutateConcreteWidgetOnUIThread<ScrollView>(
+      [](ScrollView& view) { view.Listen<slot, handler>(tell); });
+}
+
+constexpr binding::ElementEvent<Node, ScrollViewHandlers> kEvents[] = {
+    EVENT(Node, "onScrollToLowerEvent", "onScrollToLowerEvent requires 1 argument", on_to_lower,
+          to_lower, on_to_lower),
+    EVENT(Node, "onScrollToUpperEvent", "onScrollToUpperEvent requires 1 argument", on_to_upper,
+          to_upper, on_to_upper),
+    EVENT(Node, "onRefresherPullingEvent", "onRefresherPullingEvent requires 1 argument",
+          on_pulling, refresher_pulling, on_pulling),
+    EVENT(Node, "onRefresherWillRefreshEvent", "onRefresherWillRefreshEvent requires 1 argument",
+          on_will_refresh, refresher_will_refresh, on_will_refresh),
+    EVENT(Node, "onRefresherRefreshEvent", "onRefresherRefreshEvent requires 1 argument",
+          on_refresh, refresher_refresh, on_refresh),
+    EVENT(Node, "onRefresherRestoreEvent", "onRefresherRestoreEvent requires 1 argument",
+          on_restore, refresher_restore, on_restore),
+    EVENT(Node, "onRefresherStatusChangeEvent", "onRefresherStatusChangeEvent requires 1 argument",
+          on_status_change, refresher_status_change, on_status_change),
+};
+
+WidgetMaker ScrollViewShadowNode::CreateConcreteWidget() {
+  ScrollViewHandlers listeners;
+  if (on_scroll_start) listeners.scroll_start = kTellStart;
+  if (on_scroll) listeners.scroll = kTellScroll;
+  if (on_scroll_end) listeners.scroll_end = kTellEnd;
+  for (const auto& event : kEvents) event.wire(*this, listeners);
+  return [props = props_, listeners, runtime = tree()->runtime()](WidgetManager& chain) {
+    chain.Set(WidgetIdentifier::kConcreteWidget,
+              base::MakeRefCounted<ScrollView>(chain, props, listeners, runtime));
+  };
+}
+
+// ---- Methods --------------------------------------------------------------------------------
+
+// Not given or null: not a number.
+float NumberOf(const PlainJSValue& value) {
+  return value.As<std::monostate>() ? NAN : static_cast<float>(value.ToNumber());
+}
+
+// As scripts do it: -1 is the largest one.
+uint32_t ToUint32(double number) {
+  if (!std::isfinite(number)) return 0;
+  return static_cast<uint32_t>(static_cast<int64_t>(std::fmod(std::trunc(number), 4294967296.0)));
+}
+
+void ScrollTo(Node& node, const PlainJSValue& given) {
+  ScrollToOptions options{.animated = given["animated"].ToBoolean(),
+                          .duration_ms = ToUint32(given["duration"].ToNumber())};
+  options.offset = NumberOf(given["offset"]);
+  if (!given["offset"].As<std::monostate>()) {
+    const std::string* easing = given["easingFunction"].As<std::string>();
+    options.easing = easing ? *easing : "undefined";
+  } else {
+    options.offset = NumberOf(given["top"]);
+    const auto* curve = given["curve"].As<PlainJSValue::Array>();
+    if (curve && curve->size() >= 4) {
+      char text[256];
+      std::snprintf(text, sizeof text, "cubic-bezier(%f,%f,%f,%f)", (*curve)[0].ToNumber(),
+                    (*curve)[1].ToNumber(), (*curve)[2].ToNumber(), (*curve)[3].ToNumber());
+      options.easing = text;
+    }
+  }
+  node.CallConcreteWidget<ScrollView>([options](ScrollView& view) { view.ApplyScrollTo(options); });
+}
+
+void ScrollIntoView(Node& node, ShadowNode* target, const std::optional<PlainJSValue>& given) {
+  if (!target) return;
+  ScrollIntoViewOptions options = node.props().scroll_into_view;
+  options.animated = node.props().scroll_with_animation;
+  if (given) {
+    options = {.within_extent = (*given)["withinExtent"].ToBoolean(),
+               .animated = (*given)["animated"].ToBoolean(),
+               .offset = NumberOf((*given)["offset"])};
+    ReadWord<&IntoView::alignment, kAlignments>((*given)["alignment"], options);
+  }
+  node.ScrollIntoView(*target, options);
+}
+
+void HoldPosition(Node& node) {
+  if (!node.IsInflated()) {
+    TARNWELL_LOG(kWarning) << "scrollView shadowNode has not been inflated, hold position fail";
+    return;
+  }
+  node.CallConcreteWidget<ScrollView>([](ScrollView& view) { view.HoldPosition(); });
+}
+
+// Before the first connection there is only the warning, whatever the arguments.
+template <auto request, const auto& name>
+void RequestRefresher(Node& node, binding::ScriptCall& call) {
+  if (!node.IsInflated()) {
+    TARNWELL_LOG(kWarning) << "scrollView shadowNode has not been inflated, " << name << " fail";
+    return;
+  }
+  if (call.count() < 3) {
+    throw binding::ScriptError{std::string("scrollView.") + name + " expects 3 argument"};
+  }
+  const bool open = call.Argument<bool>(0);
+  const auto duration = call.Argument<int32_t>(1);
+  node.CallConcreteWidget<ScrollView>(
+      [open, duration, easing = call.Argument<std::string>(2)](ScrollView& view) {
+        (view.*request)(open, duration, easing);
+      });
+}
+constexpr char kRefresh[] = "requestRefresherRefresh", kTwoLevel[] = "requestRefresherTwoLevel";
+
+using binding::Method;
+constexpr binding::ScriptMember kMembers[] = {
+    {"setRefresherHeader"},
+    Method<&ScrollIntoView>("scrollIntoView", 1,
+                            "scrollView.scrollIntoView expects at least one argument"),
+    Method<&ScrollTo>("scrollTo"),
+    Method<&HoldPosition>("holdPosition"),
+    Method<&RequestRefresher<&ScrollView::RequestRefresherRefresh, kRefresh>>(kRefresh),
+    Method<&RequestRefresher<&ScrollView::RequestRefresherTwoLevel, kTwoLevel>>(kTwoLevel),
+    Method<[](Node& node, binding::ScriptFunctionPtr callback) {
+      node.GetScrollPosition(std::move(callback));
+    }>("getScrollPosition"),
+    Method<&Listen<&Node::on_scroll_start, Slot::kScrollViewSetScrollStartCallback,
+                   &ScrollViewHandlers::scroll_start, kTellStart>>(
+        "onScrollStartEvent", 1, "onScrollStartEvent requires 1 argument", 1),
+    Method<&Listen<&Node::on_scroll, Slot::kScrollViewSetScrollCallback,
+                   &ScrollViewHandlers::scroll, kTellScroll>>(
+        "onScrollEvent", 1, "onScrollEvent requires 1 argument", 1),
+    Method<&Listen<&Node::on_scroll_end, Slot::kScrollViewSetScrollEndCallback,
+                   &ScrollViewHandlers::scroll_end, kTellEnd>>(
+        "onScrollEndEvent", 1, "onScrollEndEvent requires 1 argument", 1),
+    kEvents[0].script,
+    kEvents[1].script,
+    kEvents[2].script,
+    kEvents[3].script,
+    kEvents[4].script,
+    kEvents[5].script,
+    // Kept; the framework never gives up a refresh.
+    Method<&binding::SetCallback<&Node::on_abort>>("onRefresherAbortEvent", 1,
+                                                   "onRefresherAbortEvent requires 1 argument", 1),
+    kEvents[6].script,
+};
+
+}  // namespace
+
+const ElementClass kScrollViewElement = {
+    .script = {"ScrollViewShadowNode", {binding::kNodeMembers, kMembers}},
+    .type = ShadowNodeType::kScrollView,
+    .tags = {"scrollview"},
+    .make = &MakeElement<ScrollViewShadowNode>};
+
+}  // namespace tarnwell
