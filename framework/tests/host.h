@@ -122,6 +122,7 @@ class Window : public engine::PlatformConfigurationClient {
   void SetUseParallelPipeline(bool) override {}
   double GetDisplayRefreshRate() override { return 60; }
   engine::MessageBytes GetPersistentIsolateData() override { return {}; }
+  void FreeImagesGpuResources() override {}
   std::vector<std::string> ComputePlatformResolvedLocale(const std::vector<std::string>&) override {
     return {};
   }
