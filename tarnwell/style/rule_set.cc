@@ -45,6 +45,17 @@ uint32_t Specificity(const Selector& selector) {
   return specificity;
 }
 
+void RuleBucket::Add(const RuleData& rule) {
+  std::vector<const RuleData*>* smallest = nullptr;
+  for (const uint32_t name : rule.ancestors) {
+    if (name == 0) break;
+    std::vector<const RuleData*>& group = by_ancestor[name];
+    if (!smallest || group.size() < smallest->size()) smallest = &group;
+  }
+  (smallest ? *smallest : rules).push_back(&rule);
+  ++size;
+}
+
 void RuleSetGroup::AddRulesFromSheet(uint32_t scope, const CSSStyleSheet& sheet,
                                      ColorScheme scheme) {
   generation_ = NextGeneration();
@@ -76,9 +87,9 @@ void RuleSetGroup::AddStyleRule(uint32_t scope, RuleSet& rule_set,
   for (const Selector& selector : rule->selectors) {
     if (selector.compounds.empty()) continue;
     const Selector::ComplexSelector& subject = selector.compounds.back();
-    std::vector<const RuleData*>* bucket = BucketFor(subject.compound, scope, rule_set);
+    RuleBucket* bucket = BucketFor(subject.compound, scope, rule_set);
     if (!bucket) continue;
-    bucket->push_back(&rules_.emplace_back(
+    bucket->Add(rules_.emplace_back(
         RuleData{.rule = rule,
                  .selector = &selector,
                  .scope = scope,
@@ -92,14 +103,14 @@ void RuleSetGroup::AddStyleRule(uint32_t scope, RuleSet& rule_set,
 }
 
 // An id is the rarest of all names. Among the classes, the one that fewest rules lie under so far.
-std::vector<const RuleData*>* RuleSetGroup::BucketFor(const Selector::CompoundSelector& subject,
-                                                      uint32_t scope, RuleSet& rule_set) {
+RuleBucket* RuleSetGroup::BucketFor(const Selector::CompoundSelector& subject, uint32_t scope,
+                                    RuleSet& rule_set) {
   if (!subject.id.IsEmpty()) return &rule_set.id_rules[subject.id];
   if (!subject.classes.empty()) {
-    std::vector<const RuleData*>* smallest = nullptr;
+    RuleBucket* smallest = nullptr;
     for (const base::AtomString& name : subject.classes) {
-      std::vector<const RuleData*>& bucket = rule_set.class_rules[name];
-      if (!smallest || bucket.size() < smallest->size()) smallest = &bucket;
+      RuleBucket& bucket = rule_set.class_rules[name];
+      if (!smallest || bucket.size < smallest->size) smallest = &bucket;
     }
     return smallest;
   }

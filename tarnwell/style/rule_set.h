@@ -25,6 +25,17 @@ struct RuleData {
   SelectorFilter::Identifiers ancestors;
 };
 
+// Rules whose subjects must have the same name. On a page of many components there may be hundreds,
+// each for another component: those are found by an ancestor that they name, the one that fewest
+// name.
+struct RuleBucket {
+  std::vector<const RuleData*> rules;  // Without such an ancestor.
+  std::unordered_map<uint32_t, std::vector<const RuleData*>> by_ancestor;
+  size_t size = 0;
+
+  void Add(const RuleData& rule);
+};
+
 // The rules that match a node, the strongest last. Those of its pseudo-elements are among them.
 // Nodes with the same rules may share the list.
 struct MatchedRules : base::RefCountedThreadSafe<MatchedRules> {
@@ -37,7 +48,7 @@ struct MatchedRules : base::RefCountedThreadSafe<MatchedRules> {
 // The rules of one style scope. Each selector lies in one bucket: that of a name which its subject
 // must have.
 struct RuleSet {
-  using Buckets = std::unordered_map<base::AtomString, std::vector<const RuleData*>>;
+  using Buckets = std::unordered_map<base::AtomString, RuleBucket>;
 
   Buckets id_rules;
   Buckets class_rules;
@@ -70,8 +81,8 @@ class RuleSetGroup {
   void AddStyleRule(uint32_t scope, RuleSet& rule_set,
                     const base::RefPtr<const CSSStyleRule>& rule);
   // Null if the subject has no name: such a rule matches nothing.
-  std::vector<const RuleData*>* BucketFor(const Selector::CompoundSelector& subject, uint32_t scope,
-                                          RuleSet& rule_set);
+  RuleBucket* BucketFor(const Selector::CompoundSelector& subject, uint32_t scope,
+                        RuleSet& rule_set);
 
   const bool share_tag_rules_;
   std::deque<RuleData> rules_;                       // Never moves what it holds.

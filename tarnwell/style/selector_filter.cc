@@ -1,5 +1,6 @@
 #include "tarnwell/style/selector_filter.h"
 
+#include <algorithm>
 #include <ranges>
 
 #include "tarnwell/shadow/shadow_node.h"
@@ -10,10 +11,6 @@ namespace {
 
 constexpr size_t kCounters = 1 << 16;
 
-uint32_t IdentifierHash(SelectorFilter::Kind kind, const base::AtomString& name) {
-  return name.Hash() * static_cast<uint32_t>(kind);
-}
-
 // Of the compounds for which `counts` says yes, from the right.
 SelectorFilter::Identifiers CollectHashes(const Selector& selector, auto counts) {
   using Kind = SelectorFilter::Kind;
@@ -21,7 +18,7 @@ SelectorFilter::Identifiers CollectHashes(const Selector& selector, auto counts)
   size_t count = 0;
   auto collect = [&](Kind kind, const base::AtomString& name) {
     if (!name.IsEmpty() && count < identifiers.size()) {
-      identifiers[count++] = IdentifierHash(kind, name);
+      identifiers[count++] = SelectorFilter::IdentifierHash(kind, name);
     }
   };
   for (const Selector::ComplexSelector& part : std::views::reverse(selector.compounds)) {
@@ -76,7 +73,7 @@ void AncestorFilter::MoveBelow(const ShadowNode* parent) {
   size_t kept = 0;
   for (const ShadowNode* node = parent; node; node = node->parent()) {
     const auto depth = static_cast<size_t>(node->depth());
-    if (depth < ancestors_.size() && ancestors_[depth] == node) {
+    if (depth < ancestors_.size() && ancestors_[depth].node == node) {
       kept = depth + 1;
       break;
     }
@@ -84,13 +81,21 @@ void AncestorFilter::MoveBelow(const ShadowNode* parent) {
   }
   while (ancestors_.size() > kept) Leave();
   for (const ShadowNode* node : std::views::reverse(missing)) {
-    ancestors_.push_back(node);
-    ForEachName(*node, [&](auto kind, const auto& name) { filter_.Add(kind, name); });
+    ancestors_.push_back({node, names_.size()});
+    ForEachName(*node, [&](auto kind, const auto& name) {
+      if (name.IsEmpty()) return;
+      const uint32_t hash = SelectorFilter::IdentifierHash(kind, name);
+      const bool is_known = filter_.MayMatch({hash}) && std::ranges::count(names_, hash) != 0;
+      if (!is_known) names_.push_back(hash);
+      filter_.Add(kind, name);
+    });
   }
 }
 
 void AncestorFilter::Leave() {
-  ForEachName(*ancestors_.back(), [&](auto kind, const auto& name) { filter_.Remove(kind, name); });
+  const auto& [node, names_above] = ancestors_.back();
+  ForEachName(*node, [&](auto kind, const auto& name) { filter_.Remove(kind, name); });
+  names_.resize(names_above);
   ancestors_.pop_back();
 }
 

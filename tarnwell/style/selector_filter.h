@@ -26,6 +26,10 @@ class SelectorFilter {
 
   SelectorFilter();
 
+  static uint32_t IdentifierHash(Kind kind, const base::AtomString& name) {
+    return name.Hash() * static_cast<uint32_t>(kind);
+  }
+
   // Each name of each connected node counts once. Empty names don't count.
   void Add(Kind kind, const base::AtomString& name);
   void Remove(Kind kind, const base::AtomString& name);
@@ -52,12 +56,19 @@ class AncestorFilter {
   bool MayMatch(const SelectorFilter::Identifiers& identifiers) const {
     return filter_.MayMatch(identifiers);
   }
+  // As they stand in the identifiers, each once.
+  const std::vector<uint32_t>& names() const { return names_; }
 
  private:
+  struct Ancestor {
+    const ShadowNode* node;
+    size_t names_above;  // So many names were there before it.
+  };
   void Leave();
 
   SelectorFilter filter_;
-  std::vector<const ShadowNode*> ancestors_;  // Each at its depth.
+  std::vector<Ancestor> ancestors_;  // Each at its depth.
+  std::vector<uint32_t> names_;
 };
 
 }  // namespace tarnwell

@@ -77,7 +77,21 @@ void StyleResolver::CollectRules(const RuleSet::Buckets& buckets, const base::At
   if (buckets.empty() || key.IsEmpty()) return;
   auto bucket = buckets.find(key);
   if (bucket == buckets.end()) return;
-  for (const RuleData* rule : bucket->second) {
+  MatchRules(bucket->second.rules, node);
+  const auto& by_ancestor = bucket->second.by_ancestor;
+  if (by_ancestor.size() <= ancestors_.names().size()) {
+    for (const auto& [name, rules] : by_ancestor) MatchRules(rules, node);
+    return;
+  }
+  for (const uint32_t name : ancestors_.names()) {
+    if (const auto rules = by_ancestor.find(name); rules != by_ancestor.end()) {
+      MatchRules(rules->second, node);
+    }
+  }
+}
+
+void StyleResolver::MatchRules(const std::vector<const RuleData*>& rules, const ShadowNode& node) {
+  for (const RuleData* rule : rules) {
     const SelectorMatcher::Scope scope{rule->scope, rules_.share_tag_rules()};
     if (filter_.MayMatch(rule->identifiers) && ancestors_.MayMatch(rule->ancestors) &&
         matcher_.Matches(node, *rule->selector, scope)) {

@@ -60,6 +60,7 @@ class StyleResolver {
  private:
   void CollectRules(const RuleSet::Buckets& buckets, const base::AtomString& key,
                     const ShadowNode& node);
+  void MatchRules(const std::vector<const RuleData*>& rules, const ShadowNode& node);
   base::RefPtr<const MatchedRules> FoundRules();
 
   base::RefPtr<ComputedStyle> BuildStyle(css::CSSApplyContext& context, const Sources& sources);
