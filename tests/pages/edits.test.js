@@ -1,0 +1,74 @@
+// A page that was edited at random looks like one that was built that way.
+'use strict';
+const { test } = require('node:test');
+const { boot, page, el, frame, px, eq } = require('./page.js');
+const { randomChoices } = require('../../scripts/browser_cases.js');
+
+const WIDTH = 200, HEIGHT = 300, EDITS = 200;
+
+test('200 edits', async () => {
+  const { below, chance, pick } = randomChoices(7);
+  await boot({ width: WIDTH, height: HEIGHT });
+  const style = () => [
+    `width:${20 + below(150)}px`, `height:${5 + below(40)}px`, `background-color:rgb(${below(256)},${below(256)},99)`,
+    ...chance(0.2) ? [`opacity:0.${1 + below(9)}`] : [], ...chance(0.2) ? [`border:${1 + below(4)}px solid #000`] : [],
+    ...chance(0.2) ? [`transform:translate(${below(20)}px,${below(20)}px)`] : [],
+    ...chance(0.2) ? ['overflow:hidden', `border-radius:${below(20)}px`] : [],
+    ...chance(0.1) ? ['display:none'] : [], ...chance(0.2) ? [`margin:${below(9)}px`] : [],
+  ].join(';');
+
+  // The tree as it should be: each node knows its element, its style and its children.
+  const shown = await page(1);
+  const root = { element: shown.root, children: [], parent: null };
+  const nodes = [root];
+  const remove = (node) => {
+    node.parent.children.splice(node.parent.children.indexOf(node), 1);
+    node.parent = null;
+  };
+  for (let i = 0; i < EDITS; i++) {
+    const connected = nodes.filter((node) => node === root || node.parent);
+    const node = connected[below(connected.length)];
+    const action = pick('add', 'add', 'add', 'style', 'style', 'remove', 'move');
+    if (action === 'add') {
+      const child = { style: style(), children: [], parent: node };
+      child.element = el('view', child.style, null);
+      const before = chance(0.5) ? node.children[0] : undefined;
+      if (before) node.element.insertBefore(child.element, before.element);
+      else node.element.appendChild(child.element);
+      node.children.splice(before ? 0 : node.children.length, 0, child);
+      nodes.push(child);
+    } else if (node !== root && action === 'style') {
+      node.element.setStyle(node.style = style());
+    } else if (node !== root && action === 'remove' && chance(0.5)) {
+      node.parent.element.removeChild(node.element);
+      remove(node);
+    } else if (node !== root && action === 'move') {
+      root.element.appendChild(node.element);
+      remove(node);
+      node.parent = root;
+      root.children.push(node);
+    }
+    if (i % 10 === 0) await frame();
+  }
+  await frame();
+  const picture = () => {
+    const rows = [];
+    for (let y = 0; y < HEIGHT - 1; y++) {
+      const row = [];
+      for (let x = 0; x < WIDTH; x++) row.push(px(x, y).join());
+      rows.push(row.join(' '));
+    }
+    return rows;
+  };
+  const edited = picture();
+
+  await page(2);
+  const build = (node, parent) => {
+    for (const child of node.children) build(child, el('view', child.style, parent));
+  };
+  build(root, undefined);
+  await frame();
+  const fresh = picture();
+  const first = edited.findIndex((row, y) => row !== fresh[y]);
+  eq(first, -1, `row ${first} differs`);
+});
