@@ -48,12 +48,18 @@ bool IsEasing(const std::string& name) {
 
 }  // namespace
 
-void RenderHero::Attached() {
-  PageStack& pages = window().pages();
-  if (pages.has_listener()) return;
-  auto& flights = vm::ObjectOf<Flights>(ToHeap(std::make_unique<Flights>()));
-  pages.Insert(flights, nullptr);
-  pages.SetListener(&flights);
+void RenderHero::Attached() { Flights::Of(window()); }
+void RenderOpenContainer::Attached() { Flights::Of(window()); }
+void RenderOpenContainer::Touched() { Flights::Of(window()).TouchedIn(*this); }
+
+Flights& Flights::Of(Window& window) {
+  PageStack& pages = window.pages();
+  if (!pages.listener()) {
+    auto& flights = vm::ObjectOf<Flights>(ToHeap(std::make_unique<Flights>()));
+    pages.Insert(flights, nullptr);
+    pages.SetListener(&flights);
+  }
+  return static_cast<Flights&>(*pages.listener());
 }
 
 void Flights::Visit(vm::Visitor& visitor) const {
@@ -62,7 +68,14 @@ void Flights::Visit(vm::Visitor& visitor) const {
     visitor.Visit(flight.lower);
     visitor.Visit(flight.upper);
   }
+  for (const auto& [page, container] : opened_) {
+    visitor.Visit(page);
+    visitor.Visit(container);
+  }
+  visitor.Visit(touched_);
 }
+
+void Flights::Touched() { touched_ = std::exchange(now_touched_, nullptr); }
 
 // ---- The way --------------------------------------------------------------------------------
 
@@ -91,11 +104,34 @@ void Flights::Begin(Page& lower, Page& upper, bool opens, bool by_finger) {
     hero->SetFlying(true);
     partner->first->SetFlying(true);
   }
+  BeginCard(lower, upper);
   // Above the pages that have come since.
-  if (!flights_.empty() && parent()) parent()->Insert(*this, nullptr);
+  if (!IsGone() && parent()) parent()->Insert(*this, nullptr);
+}
+
+// A page comes out of the container that was touched last, and goes back where it came from.
+void Flights::BeginCard(Page& lower, Page& upper) {
+  std::erase_if(opened_, [](const auto& row) { return !row.first->attached(); });
+  if (opens_ && touched_) opened_.emplace_back(&upper, touched_);
+  const auto row = std::ranges::find(opened_, &upper, [](const auto& row) { return row.first; });
+  if (row == opened_.end()) return;
+  RenderOpenContainer* const container = row->second;
+  const RenderObject* object = container;
+  while (object && object != &lower) object = object->parent();
+  if (!object || !container->attached()) return;
+  Rect box = container->InWindow({0, 0, container->size().width, container->size().height});
+  box.x -= static_cast<float>(lower.place().x);
+  box.y -= static_cast<float>(lower.place().y);
+  card_ = Card{container, &upper, box, opens_ ? 0.0 : 1.0};
+}
+
+double Flights::Duration(double usual) const {
+  constexpr int32_t kLongest = 5'000;  // ms: no touch arrives meanwhile
+  return card_ ? std::clamp(card_->container->props().transition_duration_ms, 0, kLongest) : usual;
 }
 
 void Flights::Move(double progress) {
+  if (card_) card_->progress = progress;
   // One that was taken out of its page flies no longer; the other one shows in its own.
   std::erase_if(flights_, [](const Flight& flight) {
     const bool both =
@@ -132,6 +168,7 @@ void Flights::End() {
     flight.lower->SetFlying(false);
     flight.upper->SetFlying(false);
   }
+  card_.reset();
   MarkContentChanged();
 }
 
@@ -159,6 +196,7 @@ Rect Flights::BoxAt(const Flight& flight, double progress) const {
 
 // The content covers the box and is cut there: a photo is cropped, never squeezed.
 void Flights::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
+  if (card_) AddCard(scene);
   for (const Flight& flight : flights_) {
     const Size own = flight.shown->size();
     const Rect& box = flight.box;
@@ -176,6 +214,111 @@ void Flights::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
     ui::SceneBuilder_pop(scene);
     ui::SceneBuilder_pop(scene);
   }
+}
+
+// ---- Cards ----------------------------------------------------------------------------------
+
+namespace {
+
+void DrawCard(ui::Ref<ui::Canvas> canvas, const ui::RRect& card, float elevation, Color color) {
+  if (elevation > 0) {
+    constexpr uint32_t kShadow = 0x4D000000;  // black at 30 %
+    const auto outline = ui::Make<ui::Path>();
+    ui::Path_Create(outline);
+    ui::Path_addRRect(outline, card);
+    ui::Canvas_drawShadow(canvas, outline, kShadow, elevation, false);
+  }
+  ui::Canvas_drawRRect(canvas, card, {.color = color.argb()});
+}
+
+ui::RRect ClosedCard(Size box, const OpenContainerProps& props) {
+  return engine::RRect::FromRadius({0, 0, box.width, box.height}, props.closed_border_radius);
+}
+
+Color Mix(Color from, Color to, double part) {
+  const auto mix = [part](uint8_t a, uint8_t b) {
+    return static_cast<uint8_t>(std::lround(a + (b - a) * part));
+  };
+  return Color::FromARGB(mix(from.alpha(), to.alpha()), mix(from.red(), to.red()),
+                         mix(from.green(), to.green()), mix(from.blue(), to.blue()));
+}
+
+Color ColorAt(const OpenContainerProps& props, double progress) {
+  if (!props.has_middle_color) return Mix(props.closed_color, props.open_color, progress);
+  return progress < 0.5 ? Mix(props.closed_color, props.middle_color, 2 * progress)
+                        : Mix(props.middle_color, props.open_color, 2 * progress - 1);
+}
+
+}  // namespace
+
+void RenderOpenContainer::Paint(Painter& painter) {
+  painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size box) {
+    DrawCard(canvas, ClosedCard(box, props_), props_.closed_elevation, props_.closed_color);
+  });
+}
+
+bool RenderOpenContainer::HitTest(HitPath& path, Point point) const {
+  if (!PlacedChildren::HitTest(path, point)) return false;
+  path.Add(*this, point);
+  return true;
+}
+
+void RenderOpenContainer::FindPlaces(std::vector<Place>& places) const {
+  if (first_child()) places.push_back({.child = first_child(), .clip = ClosedCard(size(), props_)});
+}
+
+// Everything runs evenly from the closed card to the whole window. The old content and the page are
+// both as wide as the card, and the one fades into the other.
+void Flights::AddCard(ui::Ref<ui::SceneBuilder> scene) const {
+  const auto& [container, page, closed, progress] = *card_;
+  const OpenContainerProps& props = container->props();
+  const auto between = [p = progress](float from, float to) {
+    return static_cast<float>(from + (to - from) * p);
+  };
+  const float left = between(closed.x, 0), top = between(closed.y, 0);
+  const float width = between(closed.width, size().width);
+  const float height = between(closed.height, size().height);
+  const ui::RRect card =
+      engine::RRect::FromRadius({left, top, left + width, top + height},
+                                between(props.closed_border_radius, props.open_border_radius));
+
+  const auto recorder = ui::Make<ui::PictureRecorder>();
+  ui::PictureRecorder_Create(recorder);
+  const auto canvas = ui::Make<ui::Canvas>();
+  ui::Canvas_Create(canvas, recorder, {-1e4, -1e4, 1e4, 1e4});
+  DrawCard(canvas, card, between(props.closed_elevation, props.open_elevation),
+           ColorAt(props, progress));
+  const auto picture = ui::Make<ui::Picture>();
+  ui::PictureRecorder_endRecording(recorder, picture);
+  ui::SceneBuilder_addPicture(scene, {0, 0}, picture);
+
+  ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(), card, true);
+  const auto add = [&](RenderObject& content, float own_width, double opacity) {
+    if (!(opacity > 0) || !(own_width > 0)) return;
+    TransformationMatrix matrix;
+    matrix.Translate3d(left, top, 0);
+    matrix.Scale3d(width / own_width, width / own_width, 1);
+    ui::SceneBuilder_pushOpacity(scene, ui::Make<ui::EngineLayer>(),
+                                 std::lround(std::min(opacity, 1.0) * 255), {0, 0});
+    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
+    Painter::AddLayer(scene, content, {0, 0});
+    ui::SceneBuilder_pop(scene);
+    ui::SceneBuilder_pop(scene);
+  };
+  // By way of the card's colour: the old content goes first.
+  const double old_opacity = props.fade_through ? 1 - 3 * progress : 1;
+  const double page_opacity = props.fade_through ? (3 * progress - 1) / 2 : 2 * progress;
+  if (RenderObject* old = container->first_child()) add(*old, closed.width, old_opacity);
+  add(*page, size().width, page_opacity);
+  ui::SceneBuilder_pop(scene);
+}
+
+void DeclareOpenContainer(Slots& slots) {
+  slots.On<Slot::kMountOpenContainerRenderObject,
+           [](const OpenContainerProps& props, RenderObject* child) {
+             return std::make_unique<RenderOpenContainer>(props, child);
+           }>();
+  slots.On<Slot::kUpdateOpenContainerConfig, &RenderOpenContainer::SetProps>();
 }
 
 void DeclareHero(Slots& slots) {

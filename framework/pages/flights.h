@@ -1,9 +1,12 @@
 #pragma once
 
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "framework/pages/page_stack.h"
+#include "framework/render/placed_children.h"
 
 namespace framework {
 
@@ -38,9 +41,43 @@ class RenderHero final : public RenderObject {
   bool is_flying_ = false;
 };
 
+// A card with round corners, which cut its content, and a shadow. The page that is opened from it
+// comes out of it, and goes back into it.
+class RenderOpenContainer final : public PlacedChildren, public DragTaker {
+ public:
+  RenderOpenContainer(const OpenContainerProps& props, RenderObject* child) : props_(props) {
+    AdoptChild(child);
+  }
+
+  const OpenContainerProps& props() const { return props_; }
+  void SetProps(const OpenContainerProps& props) {
+    props_ = props;
+    MarkNeedsPaint();
+  }
+
+  void Attached() override;
+  void Paint(Painter& painter) override;
+  bool HitTest(HitPath& path, Point point) const override;
+  void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
+  // It only wants to know that it was touched last.
+  bool Wants(const Drag&) const override { return false; }
+  void Move(const Drag&) override {}
+  void End(const Drag&) override {}
+  void Touched() override;
+
+ private:
+  bool PaintsBehind() const override { return true; }
+  void FindPlaces(std::vector<Place>& places) const override;
+
+  OpenContainerProps props_;
+};
+
 // What flies, above all pages.
 class Flights final : public RenderObject, public PageListener {
  public:
+  // The window's own; made when the first element comes that may fly.
+  static Flights& Of(Window& window);
+
   Flights() : RenderObject(LayoutRole::kHost) {}
   void Visit(vm::Visitor& visitor) const override;
 
@@ -48,7 +85,12 @@ class Flights final : public RenderObject, public PageListener {
   void Move(double progress) override;
   void End() override;
 
-  bool IsGone() const override { return flights_.empty(); }
+  bool Shows(const RenderObject& page) const override { return card_ && card_->page == &page; }
+  double Duration(double usual) const override;
+  void Touched() override;
+  void TouchedIn(RenderOpenContainer& container) { touched_ = now_touched_ = &container; }
+
+  bool IsGone() const override { return flights_.empty() && !card_; }
   bool KeepsLayer() const override { return true; }
   void AddLayers(ui::Ref<ui::SceneBuilder> scene) override;
   bool HitTest(HitPath&, Point) const override { return false; }
@@ -62,10 +104,25 @@ class Flights final : public RenderObject, public PageListener {
     Rect box{};
   };
 
+  // A page that comes out of a container.
+  struct Card {
+    RenderOpenContainer* container;
+    Page* page;
+    Rect closed_box;
+    double progress = 0;
+  };
+
   Rect BoxAt(const Flight& flight, double progress) const;
+  void BeginCard(Page& lower, Page& upper);
+  void AddCard(ui::Ref<ui::SceneBuilder> scene) const;
 
   std::vector<Flight> flights_;
   bool opens_ = false;
+
+  std::optional<Card> card_;
+  std::vector<std::pair<Page*, RenderOpenContainer*>> opened_;  // from where each page came
+  RenderOpenContainer* touched_ = nullptr;                      // by the last finger
+  RenderOpenContainer* now_touched_ = nullptr;                  // of this touch, until it is told
 };
 
 }  // namespace framework

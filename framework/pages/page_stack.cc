@@ -199,7 +199,8 @@ bool PageStack::Animate(TimePoint now) {
   const PageRouteConfig& config = movement.upper->config();
   const uint32_t whole =
       std::min(movement.opens ? config.option3 : config.option4, kLongestTransition);
-  const double duration = whole * std::abs(movement.to - movement.from);
+  const double duration =
+      (listener_ ? listener_->Duration(whole) : whole) * std::abs(movement.to - movement.from);
   const double passed = std::chrono::duration<double, std::milli>(now - movement.start).count();
   if (passed >= duration) {
     EndMovement();
@@ -305,7 +306,7 @@ void PageStack::Paint(Painter& painter) {
     ui::Canvas_drawRect(canvas, {0, 0, size.width, size.height}, {.color = 0xFFFFFFFF});
   });
   for (RenderObject* child : children()) {
-    if (child->parent() != this) continue;
+    if (child->parent() != this || (movement_ && listener_ && listener_->Shows(*child))) continue;
     if (movement_ && child == movement_->upper && movement_->upper->config().option5Set) {
       const Color color = movement_->upper->config().option5Color;
       const uint8_t alpha = std::lround(color.alpha() * movement_->progress);

@@ -15,6 +15,13 @@ class PageListener {
   virtual void Move(double progress) = 0;  // 0: only the lower one is seen
   virtual void End() = 0;
 
+  // Whether it shows the page itself, as long as the movement lasts, and how long that is, in
+  // milliseconds.
+  virtual bool Shows(const RenderObject& /*page*/) const { return false; }
+  virtual double Duration(double usual) const { return usual; }
+  // A finger has gone down, somewhere in the window.
+  virtual void Touched() {}
+
  protected:
   ~PageListener() = default;
 };
@@ -39,7 +46,7 @@ class PageStack final : public RenderObject, public DragTaker {
   Page* top() const;
   // It belongs to the tree of this one.
   void SetListener(PageListener* listener) { listener_ = listener; }
-  bool has_listener() const { return listener_; }
+  PageListener* listener() const { return listener_; }
 
   // A script leads the movement that closes a page: the one with this id, else the top page.
   void StartUserGesture();
@@ -59,6 +66,9 @@ class PageStack final : public RenderObject, public DragTaker {
   bool Wants(const Drag& drag) const override;
   void Move(const Drag& drag) override;
   void End(const Drag& drag) override;
+  void Touched() override {
+    if (listener_) listener_->Touched();
+  }
 
  private:
   struct Movement {

@@ -68,5 +68,58 @@ TEST(FlightsTest, ASharedElementFollowsTheFingerBack) {
   }
 }
 
+struct OpenContainer : Element {
+  explicit OpenContainer(Window& window) : Element(window), content(window) {
+    content.Color(kRed).Width(100).Height(100);
+    Width(100).Height(100);
+  }
+  Dart_Handle Make(Part part, Dart_Handle child) override {
+    if (part != kContent) return Element::Make(part, child);
+    content.Mount();
+    return window.Call<Slot::kMountOpenContainerRenderObject>(OpenContainerProps(), content.object);
+  }
+  Element content;
+};
+
+TEST(FlightsTest, APageComesOutOfTheCardThatWasTouched) {
+  Window window(1, 1, 375, 667);
+  Element root(window), second(window), third(window);
+  OpenContainer card(window);
+  BONodeStyleSetMarginLeft(card.node, 20);
+  BONodeStyleSetMarginTop(card.node, 20);
+  root.Append(card);
+  for (Element* page : {&second, &third}) page->Color(kBlue).Width(375).Height(667);
+  window.Show(root);
+  window.Settle();
+  const auto tap = [&](double x, double y) {
+    window.Point(ui::PointerPhase::kDown, x, y);
+    window.Point(ui::PointerPhase::kUp, x, y);
+  };
+  // The row and column of the page's edge while it is on its way.
+  const auto grows_out_of_card = [&] {
+    for (int i = 0; i < 8; ++i) window.Frame();
+    const auto frame = window.Draw();
+    return frame->At(2, 2) == kWhite && frame->At(370, 660) == kWhite &&
+           frame->At(60, 60) != kWhite;
+  };
+  tap(50, 50);
+  window.Show(second, RouteType::kNavigateTo, 2);
+  EXPECT_TRUE(grows_out_of_card());
+  window.Settle();
+  EXPECT_EQ(kBlue, window.At(370, 660));
+
+  window.Call<Slot::kPopPages>(1, true, 9u);
+  EXPECT_TRUE(grows_out_of_card());
+  window.Settle();
+  EXPECT_EQ(kRed, window.At(60, 60));
+  EXPECT_EQ(kWhite, window.At(130, 60));
+
+  tap(200, 400);
+  window.Show(third, RouteType::kNavigateTo, 3);
+  EXPECT_FALSE(grows_out_of_card());
+  window.Settle();
+  EXPECT_EQ(kBlue, window.At(370, 660));
+}
+
 }  // namespace
 }  // namespace host
