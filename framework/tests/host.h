@@ -121,6 +121,7 @@ class Window : public engine::PlatformConfigurationClient {
   bool IsUseParallelPipeline() override { return false; }
   void SetUseParallelPipeline(bool) override {}
   double GetDisplayRefreshRate() override { return 60; }
+  void FreeImagesGpuResources() override {}
   engine::MessageBytes GetPersistentIsolateData() override { return {}; }
   void FreeImagesGpuResources() override {}
   std::vector<std::string> ComputePlatformResolvedLocale(const std::vector<std::string>&) override {
