@@ -123,7 +123,6 @@ class Window : public engine::PlatformConfigurationClient {
   double GetDisplayRefreshRate() override { return 60; }
   void FreeImagesGpuResources() override {}
   engine::MessageBytes GetPersistentIsolateData() override { return {}; }
-  void FreeImagesGpuResources() override {}
   std::vector<std::string> ComputePlatformResolvedLocale(const std::vector<std::string>&) override {
     return {};
   }
