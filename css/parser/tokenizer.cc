@@ -457,16 +457,31 @@ const char* Tokenizer::read_other(const char* start) {
 }
 
 SourcePosition PositionFinder::find(uint32_t offset) {
+  // All of the text passes through here once there is a warning at its end.
   auto advance = [&](SourcePosition position, uint32_t from, uint32_t to) {
-    for (uint32_t i = from; i < to; ++i) {
-      auto c = static_cast<unsigned char>(source_[i]);
-      bool half_of_crlf = c == '\r' && i + 1 < source_.size() && source_[i + 1] == '\n';
-      if (c == '\n' || c == '\f' || (c == '\r' && !half_of_crlf)) {
-        ++position.line;
-        position.column = 1;
-      } else if (c < 0x80 || c >= 0xc0) {
-        position.column += c >= 0xf0 ? 2 : 1;  // beyond the basic plane stand two code units
+    const std::string_view text = source_.substr(from, to - from);
+    uint32_t line_feeds = 0, others = 0;
+    for (const char c : text) {  // Without branches.
+      line_feeds += c == '\n';
+      others += (c == '\r') | (c == '\f');
+    }
+    size_t line_start = 0;
+    if (others == 0 && line_feeds != 0) {
+      position = {position.line + line_feeds, 1};
+      line_start = text.rfind('\n') + 1;
+    } else if (others != 0) {
+      for (size_t i = 0; i < text.size(); ++i) {
+        const bool half_of_crlf =
+            text[i] == '\r' && from + i + 1 < source_.size() && source_[from + i + 1] == '\n';
+        if (text[i] != '\n' && text[i] != '\f' && (text[i] != '\r' || half_of_crlf)) continue;
+        position = {position.line + 1, 1};
+        line_start = i + 1;
       }
+    }
+    for (const char c : text.substr(line_start)) {
+      const auto byte = static_cast<unsigned char>(c);
+      // Beyond the basic plane stand two code units.
+      position.column += (byte < 0x80) + (byte >= 0xc0) + (byte >= 0xf0);
     }
     return position;
   };
