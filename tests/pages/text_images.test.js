@@ -167,3 +167,55 @@ test('a font from a stylesheet', async () => {
     return box?.width === 40;
   }, () => `the text is still ${box?.width} wide`);
 });
+
+test('an animation shows the same frame everywhere, and stops after its rounds', async () => {
+  await fresh(10);
+  const gif = `data:image/gif;base64,${fs.readFileSync(path.join(__dirname, 'colours.gif')).toString('base64')}`;
+  for (let i = 0; i < 2; i++) el('image', 'width:20px;height:20px', undefined, { src: gif });
+  el('view', `width:20px;height:20px;background-image:url(${gif})`);
+  await told(2);
+  const colours = [];
+  for (const start = Date.now(); Date.now() - start < 1500; await new Promise((next) => setTimeout(next, 5))) {
+    const [first, second, third] = [px(5, 5), px(5, 25), px(5, 45)].map(String);
+    if (first !== second || first !== third) continue; // While the buffer is being written.
+    if (first !== colours.at(-1)) colours.push(first);
+  }
+  const round = ['255,0,0', '0,255,0', '0,0,255', '255,255,0'];
+  eq(colours.filter((colour) => colour !== '255,255,255'), [...round, ...round]);
+});
+
+test('an SVG is sharp in every size, whatever its name says', async () => {
+  await fresh(11);
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 4"><path fill="red" d="M0 0h2v4h-2z"/></svg>';
+  const url = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+  el('image', 'width:100px;height:100px', undefined, { src: url });
+  el('image', 'width:40px;height:40px', undefined, { src: url });
+  await told(2);
+  await until(() => String(px(49, 50)) === String(RED) && String(px(50, 50)) === String(WHITE) &&
+      String(px(19, 120)) === String(RED) && String(px(20, 120)) === String(WHITE),
+  () => `soft edges: ${[px(49, 50), px(50, 50), px(19, 120), px(20, 120)].join(' | ')}`);
+});
+
+test('nonsense is an error and harms nobody', async () => {
+  await fresh(12);
+  const header = Buffer.from(BYTES); // 65,536 by 65,536 pixels, it says.
+  header.writeUInt32BE(65536, 16);
+  header.writeUInt32BE(65536, 20);
+  const crc = require('node:zlib').crc32?.(header.subarray(12, 29));
+  if (crc !== undefined) header.writeUInt32BE(crc, 29);
+  let nested = '<rect width="9" height="9" fill="red"/>';
+  for (let i = 0; i < 30; i++) {
+    nested = `<mask id="m${i}">${nested}</mask><g mask="url(#m${i})"><rect width="9" height="9" mask="url(#m${i})"/></g>`;
+  }
+  const bad = [
+    `data:image/png;base64,${header.toString('base64')}`, 'data:image/png;base64,AAAA', 'data:image/png;base64,*', 'data:',
+    `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${nested}</svg>`)}`,
+  ];
+  for (const src of bad) el('image', 'width:100px;height:20px', undefined, { src });
+  const good = el('image', 'width:100px;height:50px', undefined, { src: URL });
+  await told(bad.length + 1);
+  await frame();
+  eq(heard(good), [['load', { width: 100, height: 50 }]]);
+  eq(events.filter(([, name]) => name === 'error').length, bad.length);
+  eq([px(10, 20 * bad.length + 25), px(90, 20 * bad.length + 25)], [RED, BLUE]);
+});
