@@ -62,7 +62,9 @@ CSSAnimationController::~CSSAnimationController() = default;
 
 void CSSAnimationController::Release() const {
   if (!DropRef()) return;
-  base::TaskRunner::RunNowOrPostTask(runners_.ui, [this] { delete this; });
+  const base::RefPtr<base::TaskRunner> ui =
+      runners_.ui;  // This one may be gone before the call returns.
+  base::TaskRunner::RunNowOrPostTask(ui, [this] { delete this; });
 }
 
 void CSSAnimationController::AddAnimation(base::RefPtr<const StyleShadowNode> node) {
