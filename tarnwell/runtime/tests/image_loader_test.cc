@@ -1,0 +1,191 @@
+#include "tarnwell/runtime/image_loader.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <fstream>
+#include <iterator>
+#include <map>
+
+#include "tarnwell/base/tests/manual_task_runner.h"
+#include "tarnwell/runtime/http_client.h"
+#include "tarnwell/runtime/image_preloader.h"
+#include "tarnwell/runtime/image_source.h"
+#include "tarnwell/runtime/runtime.h"
+
+namespace tarnwell {
+namespace {
+
+using std::chrono::seconds;
+using State = ImageSource::State;
+using Bytes = std::shared_ptr<const BufferWrap>;
+
+// 100 by 50 pixels.
+Bytes Picture() {
+  std::ifstream file("../../tests/pages/half.png", std::ios::binary);
+  const auto bytes = std::make_shared<const std::vector<uint8_t>>(
+      std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+  return BufferWrap::CreateWithoutCopy(*bytes, bytes);
+}
+
+// The package has every picture.
+class Host : public EmbedderDelegate {
+ public:
+  void InitializeTaskRunner() override {}
+  void PostTask(base::Closure) override {}
+  void PostTaskForTime(base::Closure, int64_t) override {}
+  void PostDelayedTask(base::Closure, int64_t) override {}
+  bool RunsTasksOnCurrentThread() override { return true; }
+  std::shared_ptr<Engine> CreateEngine(const TaskRunners&) override { return nullptr; }
+  Bytes LoadResource(const std::string&) override { return nullptr; }
+  void LoadResourceAsync(const std::string& path, Loaded done) override {
+    loads.push_back(path);
+    done(0, Picture());
+  }
+  void OnBootstrapDone(RuntimeDelegate&) override {}
+  bool HasWindow(int32_t) override { return true; }
+
+  std::vector<std::string> loads;
+};
+
+class ImageLoaderTest : public testing::Test {
+ protected:
+  ImageLoaderTest() {
+    TarnwellImage::SetTaskRunners(runner_, runner_);
+    HttpClientConfig config{.enable = true};
+    config.send = [this](const std::string& url, const auto&, HttpClientConfig::Done done) {
+      requests_.push_back(url);
+      most_open_ = std::max(most_open_, ++open_);
+      if (!answers_) return;
+      runner_->PostDelayedTask(
+          [this, done = std::move(done)] {
+            --open_;
+            done(Picture());
+          },
+          seconds(3));
+    };
+    runtime_->SetCronetConfig(std::make_shared<const HttpClientConfig>(std::move(config)));
+  }
+
+  // A place that shows the URL until it is dropped.
+  struct Place {
+    std::shared_ptr<ImageSource> source;
+    ImagePtr image{};
+    int changes = 0;
+    base::Subscription subscription{};
+  };
+  std::unique_ptr<Place> Show(ImageLoader& loader, const std::string& url) {
+    auto place = std::make_unique<Place>(loader.Load(runtime_->GetWeakPtr(), window_, url));
+    place->subscription = place->source->Show([place = place.get()] {
+      ++place->changes;
+      place->image = place->source->Find(0, 0);
+    });
+    place->image = place->source->Find(0, 0);
+    return place;
+  }
+  void Settle() { runner_->Advance({}); }
+
+  const base::RefPtr<base::ManualTaskRunner> runner_ =
+      base::MakeRefCounted<base::ManualTaskRunner>();
+  const std::shared_ptr<Host> host_ = std::make_shared<Host>();
+  const base::RefPtr<Runtime> runtime_ =
+      base::MakeRefCounted<Runtime>(host_, TaskRunners{runner_, runner_, runner_}, nullptr);
+  const WindowRef window_ = runtime_->GetOrCreateWindow(1);
+  std::vector<std::string> requests_;
+  int open_ = 0, most_open_ = 0;
+  bool answers_ = true;
+};
+
+TEST_F(ImageLoaderTest, AsksThreeTimesAndThenKeepsSilent) {
+  ImageLoader loader;
+  answers_ = false;
+  const auto place = Show(loader, "http://host/a.png");
+  for (const size_t requests : {1, 2, 3, 3, 3}) {
+    Settle();
+    EXPECT_EQ(requests_.size(), requests);
+    runner_->Advance(seconds(4));
+  }
+  EXPECT_EQ(place->changes, 0);
+  // Whoever shows it next is a new chance.
+  answers_ = true;
+  const auto another = Show(loader, "http://host/a.png");
+  runner_->Advance(seconds(3));
+  EXPECT_EQ(another->source->state(), State::kReady);
+  EXPECT_EQ(place->changes, 1);
+}
+
+TEST_F(ImageLoaderTest, WhatWaitsForAPlaceLosesNoTime) {
+  ImageLoader loader;
+  std::vector<std::unique_ptr<Place>> places;
+  for (int i = 0; i < 40; ++i) {
+    places.push_back(Show(loader, "http://host/" + std::to_string(i) + ".png"));
+  }
+  runner_->Advance(seconds(60));
+  EXPECT_EQ(most_open_, 9);
+  EXPECT_EQ(requests_.size(), 40u);
+  for (const auto& place : places) EXPECT_EQ(place->source->state(), State::kReady);
+}
+
+TEST_F(ImageLoaderTest, KeepsTheLastOnesAndAllThatAreShown) {
+  ImageLoader loader({.images = 2});
+  const auto loads_of = [&](const std::string& url, std::unique_ptr<Place>* keep = nullptr) {
+    host_->loads.clear();
+    auto place = Show(loader, url);
+    const bool was_there = place->image != nullptr;
+    Settle();
+    EXPECT_TRUE(place->image) << url;
+    EXPECT_EQ(was_there, host_->loads.empty()) << url;
+    if (keep) *keep = std::move(place);
+    return host_->loads.size();
+  };
+  for (const char* url : {"a", "b", "c"}) EXPECT_EQ(loads_of(url), 1u) << url;
+  EXPECT_EQ(loads_of("c"), 0u);
+  std::unique_ptr<Place> shown;
+  EXPECT_EQ(loads_of("a", &shown), 1u);
+  for (const char* url : {"b", "c", "d"}) loads_of(url);
+  EXPECT_EQ(loads_of("a"), 0u);
+
+  ImageLoader small({.bytes = 4 * 100 * 50 - 1});
+  const auto place = Show(small, "a");
+  Settle();
+  EXPECT_TRUE(place->image);
+  EXPECT_EQ(small.GetImageFromCache(runtime_->GetWeakPtr(), "a", 0, 0), place->image);
+}
+
+TEST_F(ImageLoaderTest, DrawsOtherSizesFromTheSameBytes) {
+  ImageLoader loader;
+  const auto place = Show(loader, "a");
+  place->source->Want(20, 10);
+  Settle();
+  EXPECT_EQ(place->image->GetTextureWidth(), 20);
+  place->source->Want(2000, 30);
+  Settle();
+  const ImagePtr larger = place->source->Find(2000, 30);
+  EXPECT_EQ(larger->GetTextureWidth(), 100);  // Never more than it has.
+  EXPECT_EQ(larger->GetTextureHeight(), 30);
+  EXPECT_TRUE(place->source->Fits(*larger, 2000, 30));
+  EXPECT_EQ(host_->loads.size(), 1u);
+}
+
+TEST_F(ImageLoaderTest, LoadsAheadOnlyWhenAsked) {
+  int finished = 0;
+  const auto preload = [&] {
+    const auto preloader = base::MakeRefCounted<ImagePreloader>(runtime_->GetWeakPtr(), window_);
+    for (const char* url : {"http://host/x.png", "http://host/y.png", "http://host/x.svg"}) {
+      preloader->PreloadImage(url);
+    }
+    const bool waits = preloader->AddPreloadFinishCallbackIfPreloading([&] { ++finished; });
+    runner_->Advance(seconds(3));
+    return waits;
+  };
+  EXPECT_FALSE(preload());
+  EXPECT_TRUE(requests_.empty());
+  runtime_->set_feature_flags({.enable_image_preload = true});
+  EXPECT_TRUE(preload());
+  EXPECT_EQ(requests_.size(), 2u);
+  EXPECT_EQ(finished, 1);
+  ImageLoader::GetInstance().PurgeRuntime(ImageLoader::IdOf(runtime_->GetWeakPtr()));
+}
+
+}  // namespace
+}  // namespace tarnwell
