@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <filesystem>
+#include <fstream>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -12,12 +14,14 @@
 #include "engine/shell/embedder.h"
 #include "engine/shell/engine_threads.h"
 #include "engine/ui/ui_dart_state.h"
+#include "engine_changes/runtime/vm/tests/kernel_assembler.h"
 #include "tarnwell/base/message_loop.h"
 
 namespace engine {
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 constexpr uint32_t kRed = 0xFFFF0000, kGreen = 0xFF00FF00, kWhite = 0xFFFFFFFF;
@@ -28,6 +32,7 @@ std::condition_variable changed;
 struct Options {
   bool ticks_by_hand = false;
   void (*on_isolate_created)(void* window) = nullptr;
+  std::vector<const char*> command_line = {};
 };
 
 // An engine with a window of 200 x 20 pixels, and all that has come from it.
@@ -51,6 +56,8 @@ class TestWindow {
     args.custom_task_runners = &runners;
     args.dart_entrypoint_argc = static_cast<int>(arguments.size());
     args.dart_entrypoint_argv = arguments.data();
+    args.command_line_argc = static_cast<int>(options.command_line.size());
+    args.command_line_argv = options.command_line.data();
     args.log_message_callback = [](const char*, const char* text, void* window) {
       static_cast<TestWindow*>(window)->Print(text);
     };
@@ -152,6 +159,36 @@ TEST_F(EngineTest, ShowsEveryFrameAndBringsThePointer) {
   const auto frames = window.frames();
   for (size_t i = 0; i < 3; ++i) EXPECT_EQ((TestWindow::Frame{kRed, int(10 * i)}), frames[i]);
   EXPECT_EQ(kGreen, frames[count + 2].color);
+}
+
+// The update's main prints "new". With a byte of its header changed the old program runs.
+TEST_F(EngineTest, AnUpdateIsAppliedBeforeTheProgramStarts) {
+  KernelAssembler k;
+  FunctionSpec& main = k.Library("package:app/main.dart").Function("main", {{"arguments", {}}});
+  main.flags |= FunctionSpec::kReloadMark;
+  const Bytes print = k.FunctionOf("dart:ui", "DartRuntimeHooks_Logger_PrintString");
+  main.code.EntryFixed(1, 0).CheckStack(0).PushConstant(k.String("new"));
+  main.code.DirectCall(k.Direct(print, k.Descriptor(1)), 1).ReturnTOS();
+  const std::string good = k.Build();
+  std::string damaged = good;
+  damaged[1] ^= 1;
+
+  const std::string directory = testing::TempDir() + "engine_update";
+  const std::string path_switch = "--update-path=" + directory;
+  for (const auto& [kernel, printed, result] :
+       {std::tuple(good, "new", "ret=1"), std::tuple(damaged, "main", "ret=0")}) {
+    std::filesystem::create_directories(directory);
+    std::ofstream(directory + "/kernel", std::ios::binary) << kernel;
+    std::ofstream(directory + "/config.json") << R"({"updateKernelFile":"kernel","assetDir":""})";
+    testing::internal::CaptureStderr();
+    {
+      TestWindow window({}, {.command_line = {"app", "--use-aot-reload", path_switch.c_str()}});
+      window.WaitForTexts(1);
+      EXPECT_EQ(printed, window.printed()[0]);
+    }
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(result));
+    std::filesystem::remove_all(directory);
+  }
 }
 
 std::promise<void> may_go_on;

@@ -107,7 +107,7 @@ vm::Value DrawFrame(const vm::Arguments& arguments) {
 
 void DescribeProgram(vm::ProgramImage& b) {
   vm::LibraryDeclaration& app = b.Library("package:app/main.dart");
-  app.Function("main", b.Returns(b.Any()).Takes({b.List()}), Main);
+  app.Function("main", b.Returns(b.Any()).Takes({b.List()}), Main, vm::kPatchable);
   microtask = app.Function("microtask", b.Returns(b.Any()), Microtask, vm::kPatchable);
   const vm::CompiledCode no = [](const vm::Arguments&) { return vm::Value::Boolean(false); };
   frames = app.Variable("frames", b.Int(), [](const vm::Arguments&) { return vm::NewInteger(0); });
