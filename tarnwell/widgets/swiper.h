@@ -12,7 +12,7 @@ namespace tarnwell {
 class Swiper final : public ContainerWidget {
  public:
   using Props = SwiperProps;
-  static const Attribute<Props> kAttributes[26];
+  static const Attribute<Props> kAttributes[28];
 
   Swiper(WidgetManager& chain, Props given, SwiperHandlers handlers = {})
       : ContainerWidget(chain, WidgetType::kSwiper), props(std::move(given)), handlers_(handlers) {}

@@ -1,5 +1,7 @@
 #include <optional>
+#include <string>
 
+#include "tarnwell/runtime/worklet_events.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
@@ -11,6 +13,8 @@ namespace {
 
 using binding::PlainJSValue;
 using Props = SwiperProps;
+
+constexpr uint8_t kEnded = 2;  // the last state of a movement
 
 // ---- Attributes -----------------------------------------------------------------------------
 
@@ -60,6 +64,13 @@ void SendIndicator(const Widget& widget, const Props& props) {
   Send<Slot::kSwiperSetIndicator, &Props::indicator_dots, &Props::indicator>(widget, props);
 }
 
+// To scripts and worklets; see below.
+void TellScroll(Peer peer, double offset, uint8_t state);
+
+void SendScrollCallback(const Widget& widget, const Props&) {
+  widget.context().slots.Call<Slot::kSwiperSetScrollCallback>(widget.object(), TellScroll);
+}
+
 }  // namespace
 
 using Dots = SwiperIndicatorSettings;
@@ -97,6 +108,8 @@ constexpr Attribute<Props> Swiper::kAttributes[] = {
      Send<Slot::kSwiperSetLayoutType, &Props::layout_type>},
     {"axisDirection", ReadAxisDirection,
      Send<Slot::kSwiperSetAxisDirection, &Props::axis_direction>},
+    {"hasUIOnScroll", ReadBool<&Props::ui_on_scroll>, SendScrollCallback},
+    {"hasUIOnScrollEnd", ReadBool<&Props::ui_on_scroll_end>, SendScrollCallback},
     {"current", ReadCurrent, SendCurrent},
 };
 
@@ -128,7 +141,6 @@ class SwiperShadowNode final : public ElementNode<Swiper> {
     on_change_->Call({PlainJSValue(page), PlainJSValue(source)});
   }
   void OnScroll(double offset, uint8_t state) {
-    constexpr uint8_t kEnded = 2;
     if (on_scroll) on_scroll->Call({PlainJSValue(offset), PlainJSValue(state)});
     if (state == kEnded && on_scroll_end) {
       on_scroll_end->Call({PlainJSValue(offset), PlainJSValue(state)});
@@ -141,9 +153,6 @@ class SwiperShadowNode final : public ElementNode<Swiper> {
   static void TellPage(Peer peer, uint32_t page, uint8_t source) {
     static_cast<Swiper*>(peer)->props.current = static_cast<int32_t>(page);
     binding::Report<&SwiperShadowNode::OnPageChanged>(peer, page, source);
-  }
-  static void TellScroll(Peer peer, double offset, uint8_t state) {
-    binding::Report<&SwiperShadowNode::OnScroll>(peer, offset, state);
   }
 
   // Pages bind `current` to what they hear, which arrives late: a finger may have turned further by
@@ -164,7 +173,9 @@ class SwiperShadowNode final : public ElementNode<Swiper> {
 
   WidgetMaker CreateConcreteWidget() override {
     SwiperHandlers handlers{.page_changed = TellPage};
-    if (on_scroll || on_scroll_end) handlers.scroll = TellScroll;
+    if (on_scroll || on_scroll_end || props_.ui_on_scroll || props_.ui_on_scroll_end) {
+      handlers.scroll = TellScroll;
+    }
     return [props = props_, handlers](WidgetManager& chain) {
       chain.Set(WidgetIdentifier::kConcreteWidget,
                 base::MakeRefCounted<Swiper>(chain, props, handlers));
@@ -174,6 +185,20 @@ class SwiperShadowNode final : public ElementNode<Swiper> {
   binding::ScriptFunctionPtr on_change_;
   std::optional<int32_t> believed_page_;  // none: nothing was ever heard
 };
+
+void TellScroll(Peer peer, double offset, uint8_t state) {
+  const auto& swiper = static_cast<const Swiper&>(*peer);
+  const auto window = swiper.context().window.window.lock();
+  if (WorkletEvents* const events = window ? window->worklet_events() : nullptr) {
+    const auto tell = [&](const char* key) {
+      events->DispatchSwiperViewOnScrollEvent(swiper.props.vertical, offset, state,
+                                              key + std::to_string(swiper.view_tag()));
+    };
+    if (swiper.props.ui_on_scroll) tell("onTransition-");
+    if (swiper.props.ui_on_scroll_end && state == kEnded) tell("onScrollEnd-");
+  }
+  binding::Report<&SwiperShadowNode::OnScroll>(peer, offset, state);
+}
 
 constexpr binding::ScriptMember kSwiperMembers[] = {
     binding::Method<[](SwiperShadowNode& node, binding::ScriptFunctionPtr function) {
