@@ -1,5 +1,6 @@
 #include "tarnwell/jsbinding/global_bindings.h"
 
+#include "tarnwell/animation/worklet/binding/worklet_binding.h"
 #include "tarnwell/base/build_info.h"
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/runtime/runtime.h"
@@ -26,24 +27,11 @@ base::RefPtr<BindingBase> Make(Runtime& runtime) {
 }
 
 // Modules that have their names, but can't do anything yet.
-constexpr ScriptMember kWorkletMembers[] = {{"makeShareable"},
-                                            {"makeMutable"},
-                                            {"makeRemote"},
-                                            {"startMapper"},
-                                            {"stopMapper"},
-                                            {"stopMappers"},
-                                            {"enableMapper"},
-                                            {"disableMapper"},
-                                            {"installCoreFunctions"},
-                                            {"registerEventHandler"},
-                                            {"unregisterEventHandler"},
-                                            {"getWindowIdByPage"}};
 constexpr ScriptMember kGestureMembers[] = {{"attachGestureHandler"},
                                             {"attachNativeViewGestureHandler"},
                                             {"updateGestureHandler"},
                                             {"dropGestureHandler"},
                                             {"proxyScrollViewGestureHandler"}};
-const ScriptClass kWorkletClass{"WorkletBinding", {kWorkletMembers}};
 const ScriptClass kGestureClass{"GestureHandler", {kGestureMembers}};
 
 template <const ScriptClass& row>
@@ -67,7 +55,8 @@ const GlobalMember kGlobalMembers[] = {
     {"TabBarContext", binding::BarContext::kTabBarClass},
     {"AppBarContext", binding::BarContext::kAppBarClass},
     {"RuntimeBinding", binding::RuntimeBinding::kClass, "runtime", &Make<binding::RuntimeBinding>},
-    {"WorkletBinding", kWorkletClass, "workletModule", &Make<UnbuiltModule<kWorkletClass>>},
+    {"WorkletBinding", binding::WorkletBinding::kClass, "workletModule",
+     &Make<binding::WorkletBinding>},
     {"GestureHandler", kGestureClass, "gestureHandlerModule", &Make<UnbuiltModule<kGestureClass>>},
 };
 
@@ -79,6 +68,8 @@ void SetupBindings(Runtime& runtime, IsolateData& data) {
   const v8::Local<v8::Context> context = data.context();
   const v8::Context::Scope context_scope(context);
   data.runtime = runtime.GetWeakPtr();
+  data.worklets =
+      std::make_shared<WorkletBridge>(data, runtime.worklet_environment(), /*is_ui=*/false);
 
   const auto set = [&](v8::Local<v8::Object> object, const char* name, v8::Local<v8::Value> value) {
     object->Set(context, FromUtf8(isolate, name), value).Check();
@@ -101,6 +92,13 @@ void SetupBindings(Runtime& runtime, IsolateData& data) {
   for (const GlobalMember& member : kGlobalMembers) {
     set(global, member.constructor_name, data.ConstructorOf(member.script_class));
     if (member.make) set(global, member.instance_name, data.ObjectOf(*member.make(runtime)));
+  }
+
+  const auto worklets =
+      global->Get(context, FromUtf8(isolate, "workletModule")).ToLocalChecked().As<v8::Object>();
+  for (const ScriptClass* shared : {&MutableValueBinding::kClass, &RemoteObjectBinding::kClass,
+                                    &FrozenObjectBinding::kClass, &HostFunctionBinding::kClass}) {
+    set(worklets, shared->name, data.ConstructorOf(*shared));
   }
 }
 

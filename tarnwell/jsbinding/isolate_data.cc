@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "tarnwell/animation/worklet/binding/worklet_bridge.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/jsbinding/binding_class.h"
 
@@ -65,7 +66,7 @@ constexpr BindingBase::WrapperFunctions kWrapperFunctions{
           const auto& held = *static_cast<Wrapper*>(other.wrapper());
           if (holder.data->ended() || holder.object.IsEmpty() || held.object.IsEmpty()) return;
           v8::Isolate* isolate = holder.data->isolate();
-          const v8::HandleScope scope(isolate);
+          const IsolateScope scope(*holder.data);
           Keep(*holder.data, holder.object.Get(isolate), held.object.Get(isolate));
         },
     .drop =
@@ -74,7 +75,7 @@ constexpr BindingBase::WrapperFunctions kWrapperFunctions{
           const auto& held = *static_cast<Wrapper*>(other.wrapper());
           if (holder.data->ended() || holder.object.IsEmpty() || held.object.IsEmpty()) return;
           v8::Isolate* isolate = holder.data->isolate();
-          const v8::HandleScope scope(isolate);
+          const IsolateScope scope(*holder.data);
           LetGo(*holder.data, holder.object.Get(isolate), held.object.Get(isolate));
         },
     .destroy =
@@ -110,6 +111,7 @@ void IsolateData::End() {
   if (ended_.exchange(true)) return;
   isolate_->SetData(kTarnwellSlot, nullptr);
   StopScripts();
+  worklets = nullptr;
   kept_.clear();
   classes_.clear();
   texts_.Clear();
@@ -220,7 +222,7 @@ v8::Local<v8::String> IsolateData::TextOf(const base::AtomString& text) {
 
 // --- Kept values ---
 
-struct KeptValue::Handles {  // Both weak.
+struct KeptValue::Handles {  // Both weak, if there is an owner.
   v8::Global<v8::Object> owner;
   v8::Global<v8::Array> holder;  // One for each value: an owner may keep the same one twice.
 };
@@ -229,11 +231,12 @@ KeptValue::KeptValue(IsolateData& data, v8::Local<v8::Object> owner, v8::Local<v
     : data_(&data), handles_(std::make_unique<Handles>()) {
   const v8::HandleScope scope(data.isolate());
   const v8::Local<v8::Array> holder = v8::Array::New(data.isolate(), &value, 1);
+  handles_->holder.Reset(data.isolate(), holder);
+  if (owner.IsEmpty()) return;
   Keep(data, owner, holder);
+  handles_->holder.SetWeak();
   handles_->owner.Reset(data.isolate(), owner);
   handles_->owner.SetWeak();
-  handles_->holder.Reset(data.isolate(), holder);
-  handles_->holder.SetWeak();
 }
 
 KeptValue::~KeptValue() {
@@ -246,9 +249,12 @@ KeptValue::~KeptValue() {
     delete handles;
   });
   data_->RunOnThread([data = data_, handles = std::move(handles)] {
-    if (handles->owner.IsEmpty() || handles->holder.IsEmpty()) return;
-    const v8::HandleScope scope(data->isolate());
-    LetGo(*data, handles->owner.Get(data->isolate()), handles->holder.Get(data->isolate()));
+    const IsolateScope scope(*data);
+    if (!handles->owner.IsEmpty() && !handles->holder.IsEmpty()) {
+      LetGo(*data, handles->owner.Get(data->isolate()), handles->holder.Get(data->isolate()));
+    }
+    handles->owner.Reset();
+    handles->holder.Reset();
   });
 }
 

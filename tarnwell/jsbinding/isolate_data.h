@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -15,6 +16,10 @@
 #include "tarnwell/base/task_runner.h"
 #include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/shadow/script_class.h"
+
+namespace tarnwell {
+class WorkletBridge;
+}
 
 namespace tarnwell::qp {
 
@@ -33,7 +38,7 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   }
   ~IsolateData();
 
-  // Isolate's thread. First scripts aren't called any more, then all handles go.
+  // First scripts aren't called any more (any thread), then all handles go.
   void StopScripts() { runs_scripts_ = false; }
   void End();
   bool runs_scripts() const { return runs_scripts_; }
@@ -52,6 +57,7 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   void RunOnThread(base::Closure task) const;
 
   base::WeakPtr<Runtime> runtime;
+  std::shared_ptr<WorkletBridge> worklets;  // Null without worklets.
 
   // --- Classes ---
 
@@ -83,7 +89,7 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
 
   v8::Isolate* const isolate_;
   const bool in_node_;
-  bool runs_scripts_ = true;
+  std::atomic<bool> runs_scripts_{true};
   std::atomic<bool> ended_{false};
   base::RefPtr<base::TaskRunner> runner_;
   v8::Global<v8::Context> context_;
@@ -94,11 +100,31 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   base::HashingLRUCache<base::AtomString, v8::Global<v8::String>> texts_{1000};
 };
 
+// Opens the isolate to V8's functions, on its thread, when no script has called. The host's is open
+// already.
+class IsolateScope {
+ public:
+  explicit IsolateScope(const IsolateData& data) {
+    if (!data.in_node()) {
+      locker_.emplace(data.isolate());
+      isolate_scope_.emplace(data.isolate());
+    }
+    handle_scope_.emplace(data.isolate());
+    if (!data.ended()) context_scope_.emplace(data.context());
+  }
+
+ private:
+  std::optional<v8::Locker> locker_;
+  std::optional<v8::Isolate::Scope> isolate_scope_;
+  std::optional<v8::HandleScope> handle_scope_;
+  std::optional<v8::Context::Scope> context_scope_;
+};
+
 // Keeps a value for its owner, which isn't kept by it: the collector sees that the owner's object
 // holds it. Any thread may hold and drop one.
 class KeptValue {
  public:
-  // Isolate's thread. `owner`: one of our objects.
+  // Isolate's thread. `owner`: one of our objects; empty: kept as long as this is.
   KeptValue(IsolateData& data, v8::Local<v8::Object> owner, v8::Local<v8::Value> value);
   ~KeptValue();
   KeptValue(const KeptValue&) = delete;

@@ -2,6 +2,7 @@
 
 #include <node.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -17,7 +18,6 @@ v8::MaybeLocal<v8::Value> Enter(IsolateData& data, Function&& function) {
   v8::Isolate* isolate = data.isolate();
   v8::EscapableHandleScope scope(isolate);
   const v8::Local<v8::Context> context = data.context();
-  const v8::Context::Scope context_scope(context);
   // Or promises and ticks of the callback would wait for the host's next event.
   std::optional<node::CallbackScope> callback_scope;
   if (data.in_node()) callback_scope.emplace(isolate, data.receiver(), node::async_context{0, 0});
@@ -35,11 +35,17 @@ v8::MaybeLocal<v8::Value> Enter(IsolateData& data, Function&& function) {
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
                                  v8::Local<v8::Value> receiver,
                                  std::initializer_list<binding::PlainJSValue> arguments) {
+  std::vector<v8::Local<v8::Value>> values;
+  values.reserve(arguments.size());
+  for (const auto& argument : arguments) values.push_back(ToV8(data, argument));
+  return JSCall(data, function, receiver, values);
+}
+
+v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
+                                 v8::Local<v8::Value> receiver,
+                                 std::span<v8::Local<v8::Value>> values) {
   if (!data.runs_scripts() || !function->IsFunction()) return {};
   return Enter(data, [&](v8::Local<v8::Context> context) {
-    std::vector<v8::Local<v8::Value>> values;
-    values.reserve(arguments.size());
-    for (const auto& argument : arguments) values.push_back(ToV8(data, argument));
     return function.As<v8::Function>()->Call(context, receiver, static_cast<int>(values.size()),
                                              values.data());
   });
@@ -47,7 +53,7 @@ v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> functio
 
 bool RunJS(IsolateData& data, const std::string& source, const std::string& name) {
   if (!data.runs_scripts()) return false;
-  const v8::HandleScope scope(data.isolate());
+  const IsolateScope scope(data);
   return !Enter(data, [&](v8::Local<v8::Context> context) -> v8::MaybeLocal<v8::Value> {
             v8::ScriptOrigin origin(data.isolate(), FromUtf8(data.isolate(), name));
             v8::Local<v8::Script> script;
@@ -59,13 +65,33 @@ bool RunJS(IsolateData& data, const std::string& source, const std::string& name
           }).IsEmpty();
 }
 
+namespace {
+
+std::string TextOf(v8::Isolate* isolate, v8::Local<v8::Value> value) {
+  const v8::TryCatch ignore(isolate);
+  const v8::String::Utf8Value text(isolate, value);
+  return *text ? std::string(*text, text.length()) : "<string conversion failed>";
+}
+
+}  // namespace
+
+std::string DescribeException(v8::Isolate* isolate, const v8::TryCatch& try_catch,
+                              v8::Local<v8::Context> context) {
+  constexpr size_t kLongest = 511;
+  std::string text = TextOf(isolate, try_catch.Exception());
+  if (const v8::Local<v8::Message> message = try_catch.Message(); !message.IsEmpty()) {
+    text = TextOf(isolate, message->GetScriptResourceName()) + ":" +
+           std::to_string(message->GetLineNumber(context).FromMaybe(0)) + ": " + text;
+    text.resize(std::min(text.size(), kLongest));
+  }
+  v8::Local<v8::Value> stack;
+  const bool has_stack = try_catch.StackTrace(context).ToLocal(&stack) && stack->IsString();
+  return text + "\n" + (has_stack ? TextOf(isolate, stack) : "");
+}
+
 void ReportException(v8::Isolate* isolate, const v8::TryCatch& try_catch) {
   const v8::HandleScope scope(isolate);
-  const auto text_of = [&](v8::Local<v8::Value> value) -> std::string {
-    const v8::TryCatch ignore(isolate);
-    const v8::String::Utf8Value text(isolate, value);
-    return *text ? std::string(*text, text.length()) : "<string conversion failed>";
-  };
+  const auto text_of = [&](v8::Local<v8::Value> value) { return TextOf(isolate, value); };
   const std::string exception = text_of(try_catch.Exception());
   const v8::Local<v8::Message> message = try_catch.Message();
   if (message.IsEmpty()) {
@@ -95,14 +121,14 @@ v8::Local<v8::Value> JSCompanion::ReceiverFor(This self) const {
 
 void JSCompanion::Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   if (!kept_.data().runs_scripts()) return;
-  const v8::HandleScope scope(kept_.data().isolate());
+  const IsolateScope scope(kept_.data());
   (void)JSCall(kept_.data(), Get(), ReceiverFor(self), arguments);
 }
 
 std::optional<binding::PlainJSValue> JSCompanion::CallForValue(
     std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   if (!kept_.data().runs_scripts()) return std::nullopt;
-  const v8::HandleScope scope(kept_.data().isolate());
+  const IsolateScope scope(kept_.data());
   v8::Local<v8::Value> value;
   if (!JSCall(kept_.data(), Get(), ReceiverFor(self), arguments).ToLocal(&value)) {
     return std::nullopt;

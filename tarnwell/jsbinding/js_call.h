@@ -4,6 +4,7 @@
 
 #include <initializer_list>
 #include <optional>
+#include <span>
 #include <string>
 
 #include "tarnwell/jsbinding/isolate_data.h"
@@ -11,15 +12,21 @@
 
 namespace tarnwell::qp {
 
-// The only door into scripts from outside of them. Empty if there is nothing to call, if it has
-// thrown, which is reported, or after the end.
+// The only door into scripts from outside of them, within an IsolateScope. Empty if there is
+// nothing to call, if it has thrown, which is reported, or after the end.
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
                                  v8::Local<v8::Value> receiver,
                                  std::initializer_list<binding::PlainJSValue> arguments);
+v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
+                                 v8::Local<v8::Value> receiver,
+                                 std::span<v8::Local<v8::Value>> arguments);
 
 // False if it has thrown, which is reported.
 bool RunJS(IsolateData& data, const std::string& source, const std::string& name);
 
+// Where it was thrown, what, and the stack.
+std::string DescribeException(v8::Isolate* isolate, const v8::TryCatch& try_catch,
+                              v8::Local<v8::Context> context);
 // On standard error: where it was thrown, with the line.
 void ReportException(v8::Isolate* isolate, const v8::TryCatch& try_catch);
 
@@ -29,6 +36,7 @@ class JSCompanion final : public binding::ScriptFunction {
   JSCompanion(IsolateData& data, v8::Local<v8::Object> owner, v8::Local<v8::Value> value)
       : kept_(data, owner, value) {}
 
+  IsolateData& data() const { return kept_.data(); }
   v8::Local<v8::Value> Get() const { return kept_.Get(); }
 
   void Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const override;

@@ -2,10 +2,12 @@
 
 #include <chrono>
 
+#include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/renderer/flutter_engine.h"
 #include "tarnwell/renderer/splash_cache.h"
 #include "tarnwell/runtime/runtime.h"
+#include "tarnwell/runtime/worklet_events.h"
 #include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
@@ -32,6 +34,11 @@ int32_t FontTimeout(int display) {
   return display == 3 || display == 4 ? 100 : 3000;
 }
 
+std::shared_ptr<const WorkletEnvironment> EnvironmentOf(const base::WeakPtr<Runtime>& runtime) {
+  const auto living = runtime.Lock();
+  return living ? living->worklet_environment() : std::make_shared<WorkletEnvironment>();
+}
+
 }  // namespace
 
 Window::Window(int32_t id, base::WeakPtr<Runtime> runtime, TaskRunners task_runners,
@@ -40,7 +47,9 @@ Window::Window(int32_t id, base::WeakPtr<Runtime> runtime, TaskRunners task_runn
       runtime_(std::move(runtime)),
       task_runners_(std::move(task_runners)),
       data_(std::move(data)),
-      animator_(std::make_shared<Animator>()) {}
+      animator_(std::make_shared<Animator>()),
+      worklets_(
+          base::MakeRefCounted<WorkletAnimationController>(animator_, EnvironmentOf(runtime_))) {}
 
 Window::~Window() = default;
 

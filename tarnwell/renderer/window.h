@@ -24,6 +24,7 @@ class FlutterEngine;
 class Runtime;
 class WorkletEvents;
 class WidgetManager;
+class WorkletAnimationController;
 
 // A movement of the on-screen keyboard; fields and worklets follow it.
 struct KeyboardStatus {
@@ -47,6 +48,7 @@ class Window : public std::enable_shared_from_this<Window> {
   const std::shared_ptr<WindowData>& data() const { return data_; }
   Animator& animator() { return *animator_; }
   WorkletEvents* worklet_events() const;  // Null without worklets.
+  WorkletAnimationController& worklets() { return *worklets_; }
 
   // Now, also inside itself; or in this order when the window is ready. Inside, slots may be
   // called.
@@ -87,6 +89,7 @@ class Window : public std::enable_shared_from_this<Window> {
   const TaskRunners task_runners_;
   const std::shared_ptr<WindowData> data_;
   const std::shared_ptr<Animator> animator_;
+  const base::RefPtr<WorkletAnimationController> worklets_;
   base::RefPtr<FlutterEngine> engine_;  // Null until the window is ready.
   std::deque<std::function<void(Window&)>> pending_tasks_;
   bool is_shut_down_ = false;

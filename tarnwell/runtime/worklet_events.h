@@ -52,12 +52,16 @@ class WorkletEvents {
   ~WorkletEvents() = default;
 };
 
+class WorkletUI;
+
 // One for each runtime, shared by all that worklets hold.
 struct WorkletEnvironment {
   base::WeakPtr<Runtime> runtime;
   TaskRunners task_runners;
   std::shared_ptr<Engine> engine;
-  WorkletEvents* events = nullptr;  // UI thread. Null without worklets.
+  // UI thread. Both null without worklets.
+  WorkletEvents* events = nullptr;
+  WorkletUI* ui = nullptr;
 };
 
 }  // namespace tarnwell

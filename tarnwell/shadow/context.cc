@@ -115,16 +115,6 @@ void Release(ContextBinding&) {
 
 }  // namespace
 
-constexpr ScriptMember kFrameworkType = [] {
-  ScriptMember member =
-      Accessor<[](ContextBinding& self) { return self.framework_type; }>("frameworkType");
-  member.set = Method<[](ContextBinding& self, int32_t type) {
-                 self.framework_type = static_cast<uint8_t>(type);
-               }>("")
-                   .call;
-  return member;
-}();
-
 const ScriptMember kContextMembers[24] = {
     Method<&Release>("release"),
     Method<&CreateElement>("createElement", 2, "context.createElement requires 2 argument"),
@@ -155,7 +145,10 @@ const ScriptMember kContextMembers[24] = {
     Method<[](ContextBinding& self) { return self.host; }>("getHostNode"),
     Method<&LoadFontFace>("loadFontFace", 3, "loadFontFace expects 3 argument"),
     Method<[](ContextBinding& self) { return self.window_id(); }>("getWindowId"),
-    kFrameworkType,
+    Accessor<[](ContextBinding& self) { return self.framework_type; },
+             [](ContextBinding& self, int32_t type) {
+               self.framework_type = static_cast<uint8_t>(type);
+             }>("frameworkType"),
 };
 
 }  // namespace tarnwell::binding

@@ -157,6 +157,14 @@ constexpr ScriptMember Accessor(const char* name) {
   return member;
 }
 
+// That can be written, too.
+template <auto get, auto set>
+constexpr ScriptMember Accessor(const char* name) {
+  ScriptMember member = Accessor<get>(name);
+  member.set = Method<set>(name).call;
+  return member;
+}
+
 namespace internal {
 template <typename T, typename Member>
 T ClassOf(Member T::*);

@@ -7,12 +7,14 @@
 #include <vector>
 
 #include "tarnwell/base/logging.h"
+#include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/renderer/exports.h"
 #include "tarnwell/shadow/fragment.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/shadow/shadow_tree.h"
+#include "tarnwell/shadow/worklet_nodes.h"
 
 // Elements and fragments as scripts see them. A child or reference that stands elsewhere, or is no
 // node at all, changes nothing.
@@ -259,6 +261,30 @@ void SetEventDefaultPrevented(ShadowNode& self, const base::AtomString& event, b
   self.SetListenerOption(event, !prevented);
 }
 
+// --- Worklets ---
+
+void AddAnimatedStyle(ShadowNode& self, const PlainJSValue& options) {
+  if (const auto* style = options["initialStyle"].As<std::string>()) UpdateStyle(self, *style);
+  if (!WorkletNodes::instance) return;
+  self.SetFlag(ShadowNodeFlags::kHasAnimatedStyle);
+  WorkletNodes::instance->AttachShadowNodeToMapper(
+      self, base::SaturatedCast<uint32_t>(options["mapperId"].ToNumber()));
+}
+
+void ClearAnimatedStyle(ShadowNode& self, const PlainJSValue& mapper_ids) {
+  const auto* list = mapper_ids.As<PlainJSValue::Array>();
+  if (!WorkletNodes::instance || !list) return;
+  std::vector<uint32_t> ids;
+  for (const PlainJSValue& id : *list) {
+    ids.push_back(base::SaturatedCast<uint32_t>(id.ToNumber()));
+  }
+  WorkletNodes::instance->DetachShadowNodeFromMappers(self.view_tag(), std::move(ids));
+}
+
+PlainJSValue::Native GetRef(ShadowNode& self) {
+  return WorkletNodes::instance ? WorkletNodes::instance->CreateRef(self) : nullptr;
+}
+
 template <css::PseudoElementType type>
 ShadowNode* PseudoNodeOf(ShadowNode& self) {
   return self.pseudo_node(type);
@@ -319,8 +345,8 @@ const ScriptMember kNodeMembers[52] = {
     Method<&Mark<ShadowNodeFlags::kDetached>>("forceDetached"),
     Method<&UpdateStyle>("updateStyle", 1, "updateStyle expects 1 parameters"),
     Method<&UpdateStyle>("appendStyle", 1, "updateStyle expects 1 parameters"),
-    {"addAnimatedStyle", nullptr, 1, INT_MAX, "AddAnimatedStyle expects 1 parameters"},
-    {"clearAnimatedStyle", nullptr, 1, INT_MAX, "ClearAnimatedStyle expects 1 parameters"},
+    Method<&AddAnimatedStyle>("addAnimatedStyle", 1, "AddAnimatedStyle expects 1 parameters"),
+    Method<&ClearAnimatedStyle>("clearAnimatedStyle", 1, "ClearAnimatedStyle expects 1 parameters"),
     Method<&SetLayoutCallback>("setLayoutCallback", 1, "onLayout requires 1 parameters"),
     Method<&CreateIntersectionObserver>("createIntersectionObserver", 4,
                                         "createIntersectionObserver requires 4 parameters"),
@@ -333,7 +359,7 @@ const ScriptMember kNodeMembers[52] = {
     Method<&Mark<ShadowNodeFlags::kPreventSnapshot>>("preventSnapshot"),
     Accessor<[](ShadowNode& self) { return self.IsConnected(); }>("isConnected"),
     Method<&Mark<ShadowNodeFlags::kTouchLocalCoords>>("setTouchEventNeedsLocalCoords"),
-    Accessor<&DoNothing>("ref"),
+    Accessor<&GetRef>("ref"),
 };
 
 const ScriptClass kPseudoNodeClass{"PseudoNode", {kNodeMembers}};

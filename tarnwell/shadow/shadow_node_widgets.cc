@@ -11,6 +11,7 @@
 #include "tarnwell/shadow/semantics.h"
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/shadow/shadow_tree.h"
+#include "tarnwell/shadow/worklet_nodes.h"
 #include "tarnwell/style/style_sink.h"
 #include "tarnwell/widgets/semantics.h"
 #include "tarnwell/widgets/text.h"
@@ -43,6 +44,10 @@ ShadowNode::ShadowNode(ShadowTree& tree, ShadowNodeType type, base::AtomString t
       tag_name_(std::move(tag_name)) {}
 
 ShadowNode::~ShadowNode() {
+  if (HasFlag(ShadowNodeFlags::kHasRef | ShadowNodeFlags::kHasAnimatedStyle) &&
+      WorkletNodes::instance) {
+    WorkletNodes::instance->Forget(view_tag_);
+  }
   if (inflated_) InflatedNodes().erase(view_tag_);
 }
 

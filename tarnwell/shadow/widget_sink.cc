@@ -61,6 +61,8 @@ WidgetSink::WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
       feature_flags_(feature_flags),
       animations_(animations) {}
 
+const WindowRef* WidgetSink::window() const { return &context_->window; }
+
 WidgetSink::~WidgetSink() = default;
 
 // --- The batch ---

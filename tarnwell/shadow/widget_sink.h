@@ -32,6 +32,7 @@ class WidgetSink : public StyleSink {
              CSSAnimationController* animations = nullptr);
   ~WidgetSink() override;
 
+  const WindowRef* window() const override;
   void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
                     const ComputedStyle& new_style, const PropertySet& changed) override;
   void PseudoElementsMayHaveChanged(ShadowNode& node) override;

@@ -11,6 +11,7 @@ namespace tarnwell {
 class ComputedStyle;
 class PropertySet;
 class ShadowNode;
+struct WindowRef;
 struct CSSFontFaceRule;
 
 // Hears what happens to the document, at once and in the order of events, on the thread of the
@@ -19,6 +20,9 @@ struct CSSFontFaceRule;
 class StyleSink {
  public:
   virtual ~StyleSink() = default;
+
+  // Where the document is shown; null if it isn't.
+  virtual const WindowRef* window() const { return nullptr; }
 
   // Around each style pass.
   virtual void BeginPass() {}

@@ -5,6 +5,7 @@
 #include "tarnwell/base/build_info.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/jsbinding/isolate_data.h"
+#include "tarnwell/jsbinding/js_engine.h"
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/platform/devtools/devtools_shell.h"
 
@@ -36,7 +37,11 @@ bool InitTarnwellAddon(napi_env env) {
   qp::IsolateData* data = qp::IsolateData::Of(isolate);
   if (!data) {
     data = &qp::IsolateData::Create(context, /*in_node=*/true);
-    node::AtExit(node::GetCurrentEnvironment(context), End, isolate);
+    node::Environment* environment = node::GetCurrentEnvironment(context);
+    node::AtExit(environment, End, isolate);
+    if (IsMainThread()) {
+      qp::JSEngine::SetPlatform(node::GetMultiIsolatePlatform(environment));
+    }
   }
 
   const auto set = [&](const char* name, v8::Local<v8::Value> value) {

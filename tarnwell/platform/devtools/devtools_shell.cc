@@ -10,7 +10,8 @@
 #include "tarnwell/base/waitable_event.h"
 #include "tarnwell/css/developer_log.h"
 #include "tarnwell/jsbinding/isolate_data.h"
-#include "tarnwell/runtime/runtime_delegate.h"
+#include "tarnwell/platform/devtools/devtools_v8_engine.h"
+#include "tarnwell/runtime/runtime.h"
 
 namespace tarnwell {
 
@@ -101,6 +102,9 @@ void DevtoolsShell::DestroyWindow(int32_t id) {
 void DevtoolsShell::End() {
   css::SetDeveloperLogHandler({});
   embedder_->End();
+  if (const auto runtime = runtime_holder_->runtime()) {
+    std::static_pointer_cast<DevtoolsV8Engine>(runtime->engine())->TerminateWorklets();
+  }
   base::HostThreadWait::End();
   for (auto& [id, window] : windows_) {
     if (window) window->Close([] {});

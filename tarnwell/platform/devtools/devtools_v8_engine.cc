@@ -19,11 +19,27 @@ bool DevtoolsV8Engine::Run(const std::string& script, const std::string& name) {
   return true;
 }
 
-void DevtoolsV8Engine::InitializeWorklet(Runtime&) {}
+void DevtoolsV8Engine::InitializeWorklet(Runtime& runtime) {
+  if (worklets_) return;
+  auto worklets = WorkletUI::Create(runtime);
+  std::lock_guard lock(mutex_);
+  worklets_ = std::move(worklets);
+}
 
-void DevtoolsV8Engine::DropWorkletContext() {}
+void DevtoolsV8Engine::DropWorkletContext() {
+  std::unique_ptr<WorkletUI> worklets;
+  std::lock_guard lock(mutex_);
+  std::swap(worklets, worklets_);
+}
 
-bool DevtoolsV8Engine::RunWorklet(const std::string&) { return false; }
+void DevtoolsV8Engine::TerminateWorklets() {
+  std::lock_guard lock(mutex_);
+  if (worklets_) worklets_->engine().Terminate();
+}
+
+bool DevtoolsV8Engine::RunWorklet(const std::string& script) {
+  return worklets_ && qp::RunJS(worklets_->data(), script, "worklet.js");
+}
 
 bool DevtoolsV8Engine::Shutdown() { return true; }
 

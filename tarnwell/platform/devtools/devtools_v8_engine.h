@@ -1,5 +1,9 @@
 #pragma once
 
+#include <memory>
+#include <mutex>
+
+#include "tarnwell/animation/worklet/binding/worklet_functions.h"
 #include "tarnwell/jsbinding/isolate_data.h"
 #include "tarnwell/runtime/engine.h"
 
@@ -13,6 +17,8 @@ class DevtoolsV8Engine final : public Engine {
   bool Run(const std::string& script, const std::string& name) override;
   bool RunWorklet(const std::string& script) override;
   bool Shutdown() override;
+  // Any thread: no worklet runs any more, also not the one that is running.
+  void TerminateWorklets();
   int GetEngineType() const override { return 5; }
 
  protected:
@@ -23,6 +29,8 @@ class DevtoolsV8Engine final : public Engine {
 
  private:
   base::RefPtr<qp::IsolateData> data_;  // Scripts' thread.
+  std::mutex mutex_;                    // For the end, which comes from another thread.
+  std::unique_ptr<WorkletUI> worklets_;
 };
 
 }  // namespace tarnwell

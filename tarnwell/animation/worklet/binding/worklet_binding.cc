@@ -1,0 +1,269 @@
+#include "tarnwell/animation/worklet/binding/worklet_binding.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "tarnwell/animation/worklet/binding/worklet_functions.h"
+#include "tarnwell/animation/worklet/binding/worklet_ids.h"
+#include "tarnwell/animation/worklet/worklet_animation_controller.h"
+#include "tarnwell/base/saturated_cast.h"
+#include "tarnwell/jsbinding/binding_class.h"
+#include "tarnwell/jsbinding/value_conversion.h"
+#include "tarnwell/renderer/router.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/shadow/shadow_tree.h"
+#include "tarnwell/style/style_sink.h"
+#include "tarnwell/widgets/widget_manager.h"
+
+namespace tarnwell::binding {
+
+WorkletBinding::WorkletBinding(Runtime& runtime)
+    : runtime_(runtime.GetWeakPtr()), environment_(runtime.worklet_environment()) {
+  instance = this;
+}
+
+WorkletBinding::~WorkletBinding() {
+  if (instance == this) instance = nullptr;
+}
+
+namespace {
+
+using Environment = std::shared_ptr<WorkletEnvironment>;
+
+// On the UI thread, if there are worklets.
+void RunOnUI(const Environment& environment, std::function<void(WorkletUI&)> task) {
+  base::TaskRunner::RunNowOrPostTask(
+      environment->task_runners.ui, [environment, task = std::move(task)] {
+        if (environment->ui && environment->ui->data().runs_scripts()) task(*environment->ui);
+      });
+}
+
+void WithController(const base::WeakPtr<Runtime>& runtime, int32_t window_id,
+                    const std::function<void(WorkletAnimationController&)>& task) {
+  const auto living = runtime.Lock();
+  const auto window = living ? living->GetWindow(window_id).window.lock() : nullptr;
+  if (window) task(window->worklets());
+}
+
+// --- Values ---
+
+void MakeShareable(WorkletBinding&, ScriptCall& call) {
+  WorkletBridge& bridge = WorkletBridge::Current();
+  const auto& arguments = qp::V8Arguments(call);
+  arguments.GetReturnValue().Set(bridge.GetValue(bridge.Adapt(arguments[0])));
+}
+
+template <const ScriptClass& script_class>
+void MakeObject(WorkletBinding&, ScriptCall& call) {
+  const auto& arguments = qp::V8Arguments(call);
+  qp::IsolateData& data = WorkletBridge::Current().data();
+  v8::Local<v8::Value> value = arguments[0];
+  v8::Local<v8::Object> object;
+  if (!data.ConstructorOf(script_class)->NewInstance(data.context(), 1, &value).ToLocal(&object)) {
+    throw ScriptError{};
+  }
+  arguments.GetReturnValue().Set(object);
+}
+
+void InstallCoreFunctions(WorkletBinding& self, ScriptCall& call) {
+  RunOnUI(self.environment(), [core = WorkletBridge::Current().Adapt(qp::V8Arguments(call)[0])](
+                                  WorkletUI& ui) { ui.core_function = core; });
+}
+
+// --- Mappers ---
+
+uint32_t StartMapper(WorkletBinding& self, ScriptCall& call) {
+  WorkletBridge& bridge = WorkletBridge::Current();
+  const auto& arguments = qp::V8Arguments(call);
+  const auto window_id = call.Argument<int32_t>(0);
+  const SharedValue worklet = bridge.Adapt(arguments[1]);
+  auto mapper = std::make_shared<Mapper>();
+  mapper->inputs = bridge.ExtractMutableValues(arguments[2]);
+  mapper->outputs = bridge.ExtractMutableValues(arguments[3]);
+  if (call.Kind(4) == ValueKind::kObject) {
+    const auto options = call.Argument<PlainJSValue>(4);
+    mapper->dirty = options["immediate"].ToBoolean();
+    const std::string* flush = options["flush"].As<std::string>();
+    mapper->is_sync = flush && *flush == "sync";
+  }
+  mapper->id = NextWorkletId();
+  mapper->window_id = window_id;
+  RunOnUI(self.environment(), [runtime = self.runtime(), mapper, worklet](WorkletUI& ui) {
+    for (const auto& input : mapper->inputs) input->window_id = mapper->window_id;
+    {
+      const qp::IsolateScope scope(ui.data());
+      const v8::Local<v8::Value> function = ui.bridge().GetValue(worklet);
+      if (!function->IsFunction()) return;
+      mapper->worklet = ui.bridge().Keep(function);
+    }
+    WithController(runtime, mapper->window_id, [&](WorkletAnimationController& controller) {
+      ui.mapper_windows[mapper->id] = mapper->window_id;
+      controller.StartMapper(mapper);
+    });
+  });
+  return mapper->id;
+}
+
+void StopAll(WorkletBinding& self, int32_t window_id, std::vector<uint32_t> ids) {
+  RunOnUI(self.environment(), [runtime = self.runtime(), window_id, ids](WorkletUI& ui) {
+    WithController(runtime, window_id, [&](WorkletAnimationController& controller) {
+      for (const uint32_t id : ids) {
+        controller.mapper_registry().StopMapper(id);
+        ui.mapper_windows.erase(id);
+      }
+      controller.MaybeRequestRender();
+    });
+  });
+}
+
+void StopMapper(WorkletBinding& self, int32_t window_id, uint32_t id) {
+  StopAll(self, window_id, {id});
+}
+
+std::vector<uint32_t> IdsOf(const PlainJSValue& value) {
+  std::vector<uint32_t> ids;
+  if (const auto* list = value.As<PlainJSValue::Array>()) {
+    for (const PlainJSValue& id : *list) {
+      ids.push_back(base::SaturatedCast<uint32_t>(id.ToNumber()));
+    }
+  }
+  return ids;
+}
+
+void StopMappers(WorkletBinding& self, int32_t window_id, const PlainJSValue& ids) {
+  StopAll(self, window_id, IdsOf(ids));
+}
+
+// Asks for no frame: the next one that comes shows what has changed meanwhile.
+template <bool enabled>
+void EnableMapper(WorkletBinding& self, int32_t window_id, uint32_t id) {
+  RunOnUI(self.environment(), [runtime = self.runtime(), window_id, id](WorkletUI&) {
+    WithController(runtime, window_id, [&](WorkletAnimationController& controller) {
+      if (Mapper* mapper = controller.mapper_registry().Find(id)) mapper->enabled = enabled;
+    });
+  });
+}
+
+// --- Events ---
+
+void RegisterEventHandler(WorkletBinding& self, ScriptCall& call) {
+  RunOnUI(self.environment(),
+          [key = call.Argument<std::string>(0),
+           handler = WorkletBridge::Current().Adapt(qp::V8Arguments(call)[1])](WorkletUI& ui) {
+            const qp::IsolateScope scope(ui.data());
+            ui.events().SetHandler(key, ui.bridge().Keep(ui.bridge().GetValue(handler)));
+          });
+}
+
+void UnregisterEventHandler(WorkletBinding& self, ScriptCall& call) {
+  if (call.count() != 1) return;
+  RunOnUI(self.environment(),
+          [key = call.Argument<std::string>(0)](WorkletUI& ui) { ui.events().RemoveHandler(key); });
+}
+
+PlainJSValue GetWindowIdByPage(WorkletBinding& self, int32_t page_id) {
+  const auto runtime = self.runtime().Lock();
+  if (!runtime) return PlainJSValue::Native();
+  return runtime->router().GetWindowIdByPage(page_id);
+}
+
+constexpr ScriptMember kMembers[] = {
+    Method<&MakeShareable>("makeShareable", 1,
+                           "Failed to execute makeShareable : 1 argument required"),
+    Method<&MakeObject<MutableValueBinding::kClass>>(
+        "makeMutable", 1, "Failed to execute makeMutable : 1 argument required"),
+    Method<&MakeObject<RemoteObjectBinding::kClass>>(
+        "makeRemote", 1, "Failed to execute makeRemote : 1 argument required"),
+    Method<&StartMapper>("startMapper"),
+    Method<&StopMapper>("stopMapper", 2, "Failed to execute stopMapper : 2 argument required"),
+    Method<&StopMappers>("stopMappers", 2, "Failed to execute stopMapper : 2 argument required"),
+    Method<&EnableMapper<true>>("enableMapper", 2,
+                                "Failed to execute enableMapper : 2 argument required"),
+    Method<&EnableMapper<false>>("disableMapper", 2,
+                                 "Failed to execute disableMapper : 2 argument required"),
+    Method<&InstallCoreFunctions>("installCoreFunctions", 1,
+                                  "Failed to execute installCoreFunctions : 1 argument required"),
+    Method<&RegisterEventHandler>("registerEventHandler", 2,
+                                  "Failed to execute registerEventHandler : 2 argument required"),
+    Method<&UnregisterEventHandler>("unregisterEventHandler"),
+    Method<&GetWindowIdByPage>("getWindowIdByPage", 1,
+                               "Failed to execute getWindowIdByPage : 1 argument required"),
+};
+
+}  // namespace
+
+const ScriptClass WorkletBinding::kClass{"WorkletBinding", {kMembers}};
+
+// --- Elements ---
+
+void WorkletBinding::AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) {
+  if (!attachments_[node.view_tag()].insert(mapper_id).second) return;
+  RunOnUI(environment_, [runtime = runtime_, mapper_id, view_tag = node.view_tag(),
+                         chain = base::RefPtr<WidgetManager>(&node.widgets())](WorkletUI& ui) {
+    const auto window = ui.mapper_windows.find(mapper_id);
+    if (window == ui.mapper_windows.end()) return;
+    WithController(runtime, window->second, [&](WorkletAnimationController& controller) {
+      Mapper* mapper = controller.mapper_registry().Find(mapper_id);
+      if (!mapper || std::ranges::find(mapper->nodes, view_tag) != mapper->nodes.end()) return;
+      mapper->nodes.push_back(view_tag);
+      auto& attached = ui.nodes[view_tag];
+      attached.chain = chain;
+      ++attached.uses;
+    });
+  });
+}
+
+void WorkletBinding::DetachShadowNodeFromMappers(uint32_t view_tag,
+                                                 std::vector<uint32_t> mapper_ids) {
+  const auto attached = attachments_.find(view_tag);
+  if (mapper_ids.empty()) {
+    if (attached == attachments_.end()) return;
+    mapper_ids.assign(attached->second.begin(), attached->second.end());
+    attachments_.erase(attached);
+  } else if (attached != attachments_.end()) {
+    for (const uint32_t id : mapper_ids) attached->second.erase(id);
+  }
+  RunOnUI(environment_, [runtime = runtime_, view_tag, mapper_ids](WorkletUI& ui) {
+    for (const uint32_t id : mapper_ids) {
+      const auto window = ui.mapper_windows.find(id);
+      if (window == ui.mapper_windows.end()) continue;
+      WithController(runtime, window->second, [&](WorkletAnimationController& controller) {
+        Mapper* mapper = controller.mapper_registry().Find(id);
+        if (!mapper) return;
+        if (std::erase(mapper->nodes, view_tag) != 0 && --ui.nodes[view_tag].uses == 0) {
+          ui.nodes.erase(view_tag);
+        }
+        if (mapper->nodes.empty()) {  // It has nothing to move any more.
+          controller.mapper_registry().StopMapper(id);
+          ui.mapper_windows.erase(id);
+        }
+      });
+    }
+  });
+}
+
+base::RefPtr<qp::BindingBase> WorkletBinding::CreateRef(ShadowNode& node) {
+  const WindowRef* window = node.tree() ? node.tree()->sink().window() : nullptr;
+  if (!window) return nullptr;
+  if (!node.HasFlag(ShadowNodeFlags::kHasRef)) {
+    node.SetFlag(ShadowNodeFlags::kHasRef);
+    refs_.emplace(node.view_tag(), *window);
+    window->RunInIsolate([view_tag = node.view_tag(),
+                          chain = base::RefPtr<WidgetManager>(&node.widgets())](Window& window) {
+      window.operation_widgets.insert_or_assign(view_tag, chain);
+    });
+  }
+  return base::MakeRefCounted<AnimatedRefBinding>(AnimatedRef{node.view_tag(), *window});
+}
+
+void WorkletBinding::Forget(uint32_t view_tag) {
+  DetachShadowNodeFromMappers(view_tag, {});
+  if (const auto ref = refs_.extract(view_tag); !ref.empty()) {
+    ref.mapped().RunInIsolate(
+        [view_tag](Window& window) { window.operation_widgets.erase(view_tag); });
+  }
+}
+
+}  // namespace tarnwell::binding

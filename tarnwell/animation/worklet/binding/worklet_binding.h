@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <vector>
+
+#include "tarnwell/animation/worklet/binding/worklet_bridge.h"
+#include "tarnwell/shadow/worklet_nodes.h"
+
+namespace tarnwell::binding {
+
+// `TarnwellGlobal.workletModule`: a page's way to its worklets. Scripts' thread.
+class WorkletBinding final : public qp::BindingBase, public WorkletNodes {
+ public:
+  explicit WorkletBinding(Runtime& runtime);
+  ~WorkletBinding() override;
+
+  static const ScriptClass kClass;
+  const ScriptClass* script_class() const override { return &kClass; }
+
+  const base::WeakPtr<Runtime>& runtime() const { return runtime_; }
+  const std::shared_ptr<WorkletEnvironment>& environment() const { return environment_; }
+
+  // --- WorkletNodes ---
+
+  void AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) override;
+  void DetachShadowNodeFromMappers(uint32_t view_tag, std::vector<uint32_t> mapper_ids) override;
+  base::RefPtr<qp::BindingBase> CreateRef(ShadowNode& node) override;
+  void Forget(uint32_t view_tag) override;
+
+ private:
+  const base::WeakPtr<Runtime> runtime_;
+  const std::shared_ptr<WorkletEnvironment> environment_;
+  // By the node's view tag: its mappers, and the window of one that has a "ref".
+  std::map<uint32_t, std::set<uint32_t>> attachments_;
+  std::map<uint32_t, WindowRef> refs_;
+};
+
+}  // namespace tarnwell::binding

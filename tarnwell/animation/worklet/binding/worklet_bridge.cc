@@ -1,0 +1,365 @@
+#include "tarnwell/animation/worklet/binding/worklet_bridge.h"
+
+#include <string>
+#include <tuple>
+#include <utility>
+
+#include "tarnwell/animation/worklet/binding/worklet_functions.h"
+#include "tarnwell/jsbinding/js_call.h"
+#include "tarnwell/jsbinding/value_conversion.h"
+
+namespace tarnwell {
+
+namespace {
+
+constexpr char kFrozenMark[] = "__hiddenHostObjectProp";
+constexpr char kConvertedMark[] = "__alreadyConverted";
+constexpr char kWorkletMark[] = "__worklet";
+constexpr int kMaxLevels = 1000;
+constexpr auto kHidden =
+    static_cast<v8::PropertyAttribute>(v8::ReadOnly | v8::DontEnum | v8::DontDelete);
+
+template <typename T>
+SharedValue Make(ValueType type, T value, bool has_host_function = false) {
+  auto result = base::MakeRefCounted<ShareableValue>();
+  result->type = type;
+  result->value = std::move(value);
+  result->has_host_function = has_host_function;
+  return result;
+}
+
+}  // namespace
+
+const binding::ScriptClass FrozenObjectBinding::kClass{"FrozenObject", {}};
+const binding::ScriptClass HostFunctionBinding::kClass{"HostFunction", {}};
+const binding::ScriptClass AnimatedRefBinding::kClass{"AnimatedRef", {}};
+
+WorkletBridge& WorkletBridge::Current() {
+  const qp::IsolateData* data = qp::IsolateData::Of(v8::Isolate::GetCurrent());
+  if (!data || !data->worklets) throw binding::ScriptError{"there are no worklets any more"};
+  return *data->worklets;
+}
+
+v8::Local<v8::String> WorkletBridge::Text(std::string_view text) const {
+  return qp::FromUtf8(data_.isolate(), text);
+}
+
+v8::Local<v8::Value> WorkletBridge::OwnProperty(v8::Local<v8::Object> object,
+                                                const char* name) const {
+  v8::Local<v8::Value> value;
+  const auto key = Text(name);
+  const v8::Maybe<bool> has_it = object->HasOwnProperty(context(), key);
+  if (has_it.IsNothing()) throw binding::ScriptError{};
+  if (!has_it.FromJust()) return v8::Undefined(data_.isolate());
+  if (!object->Get(context(), key).ToLocal(&value)) throw binding::ScriptError{};
+  return value;
+}
+
+binding::ScriptFunctionPtr WorkletBridge::Keep(v8::Local<v8::Value> value) const {
+  return base::MakeRefCounted<qp::JSCompanion>(data_, v8::Local<v8::Object>(), value);
+}
+
+// --- From scripts ---
+
+struct WorkletBridge::Adapter {
+  WorkletBridge& bridge;
+  v8::Isolate* const isolate = bridge.data_.isolate();
+
+  // Each object once, however often it occurs; without a value while it is being read.
+  struct Seen {
+    v8::Local<v8::Object> object;
+    SharedValue value;
+  };
+  std::unordered_multimap<int, size_t> seen_by_hash{};
+  std::vector<Seen> seen{};
+  std::vector<size_t> copied{};  // Of these, the page's objects that were copied.
+
+  [[noreturn]] void ThrowTypeError(const char* message) const {
+    isolate->ThrowException(v8::Exception::TypeError(bridge.Text(message)));
+    throw binding::ScriptError{};
+  }
+
+  SharedValue Adapt(v8::Local<v8::Value> value, int level) {
+    const v8::Local<v8::Context> context = bridge.context();
+    if (value->IsNull()) return Make(ValueType::kNull, std::monostate());
+    if (value->IsBoolean()) return Make(ValueType::kBoolean, value->IsTrue());
+    if (value->IsNumber() || value->IsNumberObject()) {
+      const v8::Maybe<double> number = value->NumberValue(context);
+      if (number.IsNothing()) throw binding::ScriptError{};
+      return Make(ValueType::kNumber, number.FromJust());
+    }
+    if (value->IsString() || value->IsStringObject()) {
+      v8::Local<v8::String> text;
+      if (!value->ToString(context).ToLocal(&text)) throw binding::ScriptError{};
+      return Make(ValueType::kString, qp::ToUtf8(isolate, text));
+    }
+    if (!value->IsObject()) return base::MakeRefCounted<ShareableValue>();
+
+    const auto object = value.As<v8::Object>();
+    const int hash = object->GetIdentityHash();
+    const auto [begin, end] = seen_by_hash.equal_range(hash);
+    for (auto entry = begin; entry != end; ++entry) {
+      const Seen& known = seen[entry->second];
+      if (known.object != object) continue;
+      if (!known.value) ThrowTypeError("a value that contains itself can't be shared");
+      return known.value;
+    }
+    if (level > kMaxLevels) {
+      ThrowTypeError("a value with more than 1000 levels can't be shared");
+    }
+    const size_t index = seen.size();
+    seen_by_hash.emplace(hash, index);
+    seen.push_back({object, nullptr});
+    SharedValue result = AdaptObject(object, level, index);
+    seen[index].value = result;
+    return result;
+  }
+
+  SharedValue AdaptObject(v8::Local<v8::Object> object, int level, size_t index) {
+    const auto native = [&]<typename T>(T*, v8::Local<v8::Value> value) {
+      return dynamic_cast<T*>(bridge.data_.NativeOf(value));
+    };
+    if (const auto* frozen = native(static_cast<FrozenObjectBinding*>(nullptr),
+                                    bridge.OwnProperty(object, kFrozenMark))) {
+      return frozen->value;
+    }
+    if (object->IsFunction()) {
+      if (bridge.OwnProperty(object, kWorkletMark)->IsNullOrUndefined()) {
+        return AdaptHostFunction(object);
+      }
+      copied.push_back(index);
+      return AdaptProperties(ValueType::kWorkletFunction, object, level);
+    }
+    if (object->IsArray()) return AdaptList(object.As<v8::Array>(), level);
+    if (qp::BindingBase* bound = bridge.data_.NativeOf(object)) {
+      if (const auto* value = dynamic_cast<MutableValueBinding*>(bound)) {
+        return Make(ValueType::kMutableValue, value->value);
+      }
+      if (const auto* remote = dynamic_cast<RemoteObjectBinding*>(bound)) return remote->value;
+      if (const auto* element = dynamic_cast<AnimatedRefBinding*>(bound)) {
+        return Make(ValueType::kAnimatedRef, element->ref);
+      }
+      return base::MakeRefCounted<ShareableValue>();
+    }
+    copied.push_back(index);
+    return AdaptProperties(ValueType::kObject, object, level);
+  }
+
+  // A worklet can only pass on what it got from the page.
+  SharedValue AdaptHostFunction(v8::Local<v8::Object> function) const {
+    if (bridge.is_ui_) {
+      const auto* primal = dynamic_cast<HostFunctionBinding*>(
+          bridge.data_.NativeOf(bridge.OwnProperty(function, "__primalFunction")));
+      return primal ? primal->value : SharedValue(base::MakeRefCounted<ShareableValue>());
+    }
+    auto host = base::MakeRefCounted<HostFunction>();
+    const auto name = function.As<v8::Function>()->GetName();
+    if (name->IsString()) host->name = qp::ToUtf8(isolate, name.As<v8::String>());
+    host->function = bridge.Keep(function);
+    return Make(ValueType::kHostFunction, base::RefPtr<const HostFunction>(std::move(host)), true);
+  }
+
+  SharedValue AdaptList(v8::Local<v8::Array> list, int level) {
+    std::vector<SharedValue> elements;
+    bool has_host_function = false;
+    for (uint32_t i = 0; i < list->Length(); ++i) {
+      const v8::Local<v8::Value> element = Get(list, v8::Integer::NewFromUnsigned(isolate, i));
+      elements.push_back(Adapt(element, level + 1));
+      has_host_function |= elements.back()->has_host_function;
+    }
+    return Make(ValueType::kArray, std::move(elements), has_host_function);
+  }
+
+  SharedValue AdaptProperties(ValueType type, v8::Local<v8::Object> object, int level) {
+    const v8::Local<v8::Context> context = bridge.context();
+    v8::Local<v8::Array> names;
+    if (!object
+             ->GetOwnPropertyNames(
+                 context, static_cast<v8::PropertyFilter>(v8::ONLY_ENUMERABLE | v8::SKIP_SYMBOLS),
+                 v8::KeyConversionMode::kConvertToString)
+             .ToLocal(&names)) {
+      throw binding::ScriptError{};
+    }
+    auto frozen = base::MakeRefCounted<FrozenObject>();
+    bool has_host_function = false;
+    for (uint32_t i = 0; i < names->Length(); ++i) {
+      const auto name = Get(names, v8::Integer::NewFromUnsigned(isolate, i)).As<v8::String>();
+      SharedValue value = Adapt(Get(object, name), level + 1);
+      has_host_function |= value->has_host_function;
+      frozen->properties.emplace_back(base::AtomString::FromUtf8(qp::ToUtf8(isolate, name)),
+                                      std::move(value));
+    }
+    return Make(type, base::RefPtr<const FrozenObject>(std::move(frozen)), has_host_function);
+  }
+
+  v8::Local<v8::Value> Get(v8::Local<v8::Object> object, v8::Local<v8::Value> key) const {
+    v8::Local<v8::Value> value;
+    if (!object->Get(bridge.context(), key).ToLocal(&value)) throw binding::ScriptError{};
+    return value;
+  }
+};
+
+void WorkletBridge::Mark(v8::Local<v8::Object> object, const SharedValue& value) {
+  const auto holder = base::MakeRefCounted<FrozenObjectBinding>(value);
+  std::ignore =
+      object->DefineOwnProperty(context(), Text(kFrozenMark), data_.ObjectOf(*holder), kHidden);
+}
+
+SharedValue WorkletBridge::Adapt(v8::Local<v8::Value> value) {
+  const v8::HandleScope scope(data_.isolate());
+  Adapter adapter{*this};
+  SharedValue result = adapter.Adapt(value, 0);
+  if (is_ui_) return result;
+
+  // A typed array can't be frozen, so its copy can't be kept either.
+  const v8::TryCatch ignore(data_.isolate());
+  for (const size_t index : adapter.copied) {
+    const auto& [object, copy] = adapter.seen[index];
+    if (object->IsArrayBufferView()) continue;
+    if (!copy->has_host_function) Mark(object, copy);
+    if (!object->IsFunction()) {
+      std::ignore = object->SetIntegrityLevel(context(), v8::IntegrityLevel::kFrozen);
+    }
+  }
+  return result;
+}
+
+// --- To scripts ---
+
+struct WorkletBridge::Converter {
+  WorkletBridge& bridge;
+  v8::Isolate* const isolate = bridge.data_.isolate();
+  std::unordered_map<const ShareableValue*, v8::Local<v8::Value>> converted{};
+
+  v8::Local<v8::Value> Convert(const SharedValue& value) {
+    switch (value->type) {
+      case ValueType::kNull:
+        return v8::Null(isolate);
+      case ValueType::kUndefined:
+        return v8::Undefined(isolate);
+      case ValueType::kBoolean:
+        return v8::Boolean::New(isolate, value->As<bool>());
+      case ValueType::kNumber:
+        return v8::Number::New(isolate, value->As<double>());
+      case ValueType::kString:
+        return bridge.Text(value->As<std::string>());
+      case ValueType::kMutableValue:
+        return bridge.ObjectOf(*value->As<base::RefPtr<MutableValue>>());
+      case ValueType::kAnimatedRef:
+        return bridge.data_.ObjectOf(
+            *base::MakeRefCounted<AnimatedRefBinding>(value->As<AnimatedRef>()));
+      default:
+        break;
+    }
+    if (const auto known = converted.find(value.get()); known != converted.end()) {
+      return known->second;
+    }
+    const v8::Local<v8::Value> result = ConvertObject(value);
+    converted.emplace(value.get(), result);
+    return result;
+  }
+
+  v8::Local<v8::Value> ConvertObject(const SharedValue& value) {
+    switch (value->type) {
+      case ValueType::kArray: {
+        std::vector<v8::Local<v8::Value>> elements;
+        for (const auto& element : value->As<std::vector<SharedValue>>()) {
+          elements.push_back(Convert(element));
+        }
+        return v8::Array::New(isolate, elements.data(), elements.size());
+      }
+      case ValueType::kHostFunction:
+        if (bridge.is_ui_) return FunctionOfHost(bridge, value);
+        return static_cast<const qp::JSCompanion&>(
+                                   *value->As<base::RefPtr<const HostFunction>>()->function)
+                                   .Get();
+      case ValueType::kWorkletFunction: {
+        const auto function = FunctionOfWorklet(bridge, value);
+        bridge.Mark(function, value);
+        return function;
+      }
+      case ValueType::kRemoteObject:
+        return CopyOf(*value);
+      default: {
+        const v8::Local<v8::Object> copy = CopyOf(*value);
+        if (!value->has_host_function) {
+          bridge.Mark(copy, value);
+          std::ignore = copy->DefineOwnProperty(bridge.context(), bridge.Text(kConvertedMark),
+                                                v8::True(isolate), kHidden);
+        }
+        std::ignore = copy->SetIntegrityLevel(bridge.context(), v8::IntegrityLevel::kFrozen);
+        return copy;
+      }
+    }
+  }
+
+  v8::Local<v8::Object> CopyOf(const ShareableValue& value) {
+    const auto copy = v8::Object::New(isolate);
+    for (const auto& [name, property] : value.As<base::RefPtr<const FrozenObject>>()->properties) {
+      std::ignore =
+          copy->CreateDataProperty(bridge.context(), bridge.data_.TextOf(name), Convert(property));
+    }
+    return copy;
+  }
+};
+
+template <typename T, typename Function>
+v8::Local<v8::Value> WorkletBridge::Remember(Table<T>& table, T& native, Function&& make) {
+  v8::Isolate* isolate = data_.isolate();
+  if (const auto found = table.find(&native);
+      found != table.end() && !found->second.object.IsEmpty()) {
+    return found->second.object.Get(isolate);
+  }
+  if ((table.size() & (table.size() + 1)) == 0) {  // Now and then: those that nobody holds go.
+    std::erase_if(table, [](const auto& entry) { return entry.second.object.IsEmpty(); });
+  }
+  const v8::Local<v8::Value> object = make();
+  Entry<T>& entry = table[&native];
+  entry.native = base::RefPtr<T>(&native);
+  entry.object.Reset(isolate, object);
+  entry.object.SetWeak();
+  return object;
+}
+
+v8::Local<v8::Value> WorkletBridge::GetValue(const SharedValue& value) {
+  v8::EscapableHandleScope scope(data_.isolate());
+  const auto convert = [&] { return Converter{*this}.Convert(value); };
+  const bool is_copy = value->type == ValueType::kArray || value->type == ValueType::kObject ||
+                       value->type == ValueType::kWorkletFunction ||
+                       value->type == ValueType::kRemoteObject;
+  return scope.Escape(is_ui_ || !is_copy ? convert() : Remember(copies_, *value, convert));
+}
+
+v8::Local<v8::Value> WorkletBridge::ObjectOf(MutableValue& value) {
+  return Remember(mutable_values_, value, [&] {
+    return data_.ObjectOf(
+        *base::MakeRefCounted<MutableValueBinding>(base::RefPtr<MutableValue>(&value)));
+  });
+}
+
+std::vector<base::RefPtr<MutableValue>> WorkletBridge::ExtractMutableValues(
+    v8::Local<v8::Value> list) {
+  std::vector<base::RefPtr<MutableValue>> result;
+  std::vector<SharedValue> waiting;
+  std::unordered_map<const ShareableValue*, bool> seen;
+  if (list->IsArray()) waiting.push_back(Adapt(list));
+  while (!waiting.empty()) {
+    const SharedValue value = waiting.back();
+    waiting.pop_back();
+    if (!seen.emplace(value.get(), true).second) continue;
+    if (value->type == ValueType::kMutableValue) {
+      result.push_back(value->As<base::RefPtr<MutableValue>>());
+    } else if (value->type == ValueType::kArray) {
+      const auto& elements = value->As<std::vector<SharedValue>>();
+      waiting.insert(waiting.end(), elements.rbegin(), elements.rend());
+    } else if (value->type == ValueType::kObject) {
+      const auto& properties = value->As<base::RefPtr<const FrozenObject>>()->properties;
+      for (auto property = properties.rbegin(); property != properties.rend(); ++property) {
+        waiting.push_back(property->second);
+      }
+    }
+  }
+  return result;
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,218 @@
+#include "tarnwell/animation/worklet/binding/worklet_ui_binding.h"
+
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <tuple>
+#include <utility>
+
+#include "tarnwell/animation/css/sync_style_command.h"
+#include "tarnwell/animation/worklet/binding/worklet_functions.h"
+#include "tarnwell/animation/worklet/worklet_animation_controller.h"
+#include "tarnwell/base/saturated_cast.h"
+#include "tarnwell/css/css_parser.h"
+#include "tarnwell/css/css_property.h"
+#include "tarnwell/jsbinding/binding_class.h"
+#include "tarnwell/jsbinding/value_conversion.h"
+#include "tarnwell/renderer/router.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/widgets/style_builder.h"
+#include "tarnwell/widgets/widget_manager.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+namespace {
+
+using binding::Method;
+using binding::PlainJSValue;
+using binding::ScriptCall;
+using binding::ScriptClass;
+using binding::ScriptError;
+using binding::ScriptMember;
+
+// `workletUIModule`. UI thread.
+class WorkletUIBinding final : public qp::BindingBase {
+ public:
+  explicit WorkletUIBinding(WorkletEnvironment& environment)
+      : sync_(environment.task_runners.ui, environment.task_runners.js) {}
+
+  static const ScriptClass kClass;
+  const ScriptClass* script_class() const override { return &kClass; }
+
+  SyncStyleCommandController& sync() { return sync_; }
+
+ private:
+  SyncStyleCommandController sync_;
+};
+
+// Null if there is none, or the runtime has ended.
+std::shared_ptr<Window> WindowOf(ScriptCall& call, int32_t id) {
+  const Runtime* runtime = call.runtime();
+  return runtime ? runtime->GetWindow(id).window.lock() : nullptr;
+}
+
+// --- Frames ---
+
+PlainJSValue RequestFrame(WorkletUIBinding&, ScriptCall& call) {
+  const auto window = WindowOf(call, call.Argument<int32_t>(0));
+  if (!window) return PlainJSValue::Native();
+  return window->worklets().AddRequestFrame(
+      WorkletBridge::Current().Keep(qp::V8Arguments(call)[1]));
+}
+
+void CancelFrame(WorkletUIBinding&, ScriptCall& call) {
+  const auto id = call.Argument<int32_t>(1);
+  if (const auto window = WindowOf(call, call.Argument<int32_t>(0))) {
+    window->worklets().RemoveRequestFrame(id);
+  }
+}
+
+double GetCurrentTime(WorkletUIBinding&) {
+  return static_cast<double>(base::TimePoint::Now().nanoseconds() / 1'000'000);
+}
+
+// --- Styles ---
+
+void UpdateNodeStyle(WorkletUIBinding& self, uint32_t view_tag, const std::string& text) {
+  WorkletUI* ui = WorkletBridge::Current().ui();
+  const auto node = ui ? ui->nodes.find(view_tag) : decltype(ui->nodes.end())();
+  if (!ui || node == ui->nodes.end()) return;
+  WidgetManager& chain = *node->second.chain;
+  if (!chain.IsOpen() || !chain.shown_style()) return;  // Not shown yet.
+  const auto window = chain.context()->window.window.lock();
+  if (!window) return;
+
+  css::CSSApplyContext context;
+  const Metrics metrics = window->data()->metrics();
+  context.viewport_width = metrics.viewport.width;
+  context.viewport_height = metrics.viewport.height;
+  const float font_size = chain.shown_style()->inherited().font_size.GetValue();
+  context.font_size = context.parent_font_size = font_size;
+
+  const auto declaration =
+      css::CSSParser::ParseInlineStyleWithoutCache(base::String::FromUtf8(text));
+  const base::RefPtr<ComputedStyle> style = chain.shown_style()->Clone();
+  PropertySet written;
+  for (const CSSPropertyValue& property : declaration->values()) {
+    if (property.name.id == CSSPropertyID::kVariable) continue;
+    css::GetProperty(property.name.id).ApplyValue(context, *style, *property.value);
+    written.Add(property.name.id);
+  }
+  const PropertySet changed = style->Differences(*chain.shown_style());
+  window->RunInIsolate([&](Window&) {
+    StyleBuilder::Apply(chain, *style, changed);
+    chain.written |= written;
+  });
+  self.sync().AddSyncStyleTask({.view_tag = view_tag,
+                                .style = style,
+                                .mutation = written,
+                                .declaration = declaration,
+                                .first_write = base::TimePoint::Now()});
+}
+
+// --- Elements ---
+
+// Null if it has gone, or the script gave something else.
+WidgetManager* ChainOf(const std::shared_ptr<Window>& window, uint32_t view_tag) {
+  if (!window) return nullptr;
+  const auto found = window->operation_widgets.find(view_tag);
+  return found == window->operation_widgets.end() ? nullptr : found->second.get();
+}
+
+PlainJSValue GetBoundingClientRect(WorkletUIBinding&, const AnimatedRefBinding* element) {
+  NativeRect rect{};
+  const auto window = element ? element->ref.window.window.lock() : nullptr;
+  if (WidgetManager* chain = element ? ChainOf(window, element->ref.view_tag) : nullptr) {
+    YogaNode* node = chain->layout_node();
+    if (!node) throw ScriptError{"Measure fail: can not find node"};
+    window->RunInIsolate([&](Window& window) {
+      const ObjectOrNull object = node->object();
+      if (object) rect = window.data()->slots.Call<Slot::kGetBoundingClientRect>(object);
+    });
+  }
+  return ObjectOfRect(rect);
+}
+
+// --- Routes ---
+
+template <auto operation>
+void ToRouter(WorkletUIBinding&, ScriptCall& call) {
+  const Runtime* runtime = call.runtime();
+  if (!runtime) return;
+  const WindowRef window = runtime->GetWindow(call.Argument<int32_t>(0));
+  if (window.window.lock()) operation(window);
+}
+
+void UpdateAnimationController(WorkletUIBinding&, ScriptCall& call) {
+  const Runtime* runtime = call.runtime();
+  if (!runtime) return;
+  const WindowRef window = runtime->GetWindow(call.Argument<int32_t>(0));
+  const auto which = call.Argument<int32_t>(1);
+  const auto value = call.Argument<double>(2);
+  if (window.window.lock()) Router::UpdateAnimationController(window, which, value);
+}
+
+void SetGlobalConsole(WorkletUIBinding&, ScriptCall& call) {
+  if (call.count() == 1 && WorkletBridge::Current().ui()) {
+    WorkletBridge::Current().ui()->SetConsole(qp::V8Arguments(call)[0]);
+  }
+}
+
+constexpr ScriptMember kMembers[] = {
+    Method<&RequestFrame>("requestFrame", 2,
+                          "Failed to execute requestFrame : 2 argument required"),
+    Method<&CancelFrame>("cancelFrame", 2, "Failed to execute cancelFrame : 2 argument required"),
+    Method<&GetCurrentTime>("getCurrentTime"),
+    Method<&UpdateNodeStyle>("updateNodeStyle", 2,
+                             "Failed to execute updateNodeStyle : 2 argument required"),
+    Method<&SetGlobalConsole>("setGlobalConsole"),
+    Method<&ToRouter<&Router::StartUserGesture>>("startUserGesture"),
+    Method<&ToRouter<&Router::StopUserGesture>>("stopUserGesture"),
+    Method<&ToRouter<&Router::NavigatorPop>>("navigatorPop"),
+    Method<&UpdateAnimationController>("updateAnimationController"),
+    {"snapshotChangeMode"},
+    Method<&GetBoundingClientRect>("getBoundingClientRect"),
+    {"scrollTo"},
+};
+
+const ScriptClass WorkletUIBinding::kClass{"WorkletUIBinding", {kMembers}};
+
+// Without an id, so nobody can take it back.
+void SetTimeout(const v8::FunctionCallbackInfo<v8::Value>& info) {
+  const qp::IsolateData* data = qp::IsolateData::Of(info.GetIsolate());
+  if (info.Length() == 0 || !data || !data->worklets) return;
+  const v8::Maybe<int64_t> delay = info[1]->IntegerValue(data->context());
+  if (delay.IsNothing()) return;
+  constexpr int64_t kYear = int64_t{1000} * 60 * 60 * 24 * 365;
+  data->worklets->environment()->task_runners.ui->PostDelayedTask(
+      [callback = data->worklets->Keep(info[0])] { callback->Call({}); },
+      std::chrono::milliseconds(std::clamp<int64_t>(delay.FromJust(), 0, kYear)));
+}
+
+}  // namespace
+
+void SetupWorkletGlobals(WorkletUI& ui) {
+  WorkletBridge& bridge = ui.bridge();
+  const v8::Local<v8::Context> context = bridge.context();
+  v8::Isolate* isolate = ui.data().isolate();
+  const auto set = [&](v8::Local<v8::Object> object, const char* name, v8::Local<v8::Value> value) {
+    std::ignore = object->Set(context, bridge.Text(name), value);
+  };
+  const v8::Local<v8::Object> global = context->Global();
+  set(global, "_WORKLET", v8::True(isolate));
+  set(global, "_frameTimestamp", v8::Undefined(isolate));
+  set(global, "jsThis", v8::Object::New(isolate));
+  set(global, "setTimeout", v8::Function::New(context, SetTimeout).ToLocalChecked());
+  set(global, "WorkletUIBinding", ui.data().ConstructorOf(WorkletUIBinding::kClass));
+
+  const auto module = ui.data()
+                          .ObjectOf(*base::MakeRefCounted<WorkletUIBinding>(*bridge.environment()))
+                          .As<v8::Object>();
+  set(module, "MutableValue", ui.data().ConstructorOf(MutableValueBinding::kClass));
+  set(module, "FrozenObject", ui.data().ConstructorOf(FrozenObjectBinding::kClass));
+  set(module, "HostFunction", ui.data().ConstructorOf(HostFunctionBinding::kClass));
+  set(global, "workletUIModule", module);
+}
+
+}  // namespace tarnwell

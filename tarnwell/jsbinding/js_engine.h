@@ -1,0 +1,47 @@
+#pragma once
+
+#include <uv.h>
+#include <v8.h>
+
+#include <memory>
+
+#include "tarnwell/base/task_runner.h"
+#include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/jsbinding/isolate_data.h"
+
+namespace node {
+class MultiIsolatePlatform;
+}
+
+namespace tarnwell::qp {
+
+// An isolate of our own beside the host's, with one context, for the thread that makes it. It is
+// entered for each call by an IsolateScope.
+class JSEngine {
+ public:
+  // The host's, when the add-on is loaded. Without it there are no engines.
+  static void SetPlatform(node::MultiIsolatePlatform* platform);
+
+  // Null if it can't start.
+  static std::unique_ptr<JSEngine> Create(base::RefPtr<base::TaskRunner> runner);
+  ~JSEngine();
+  JSEngine(const JSEngine&) = delete;
+  JSEngine& operator=(const JSEngine&) = delete;
+
+  IsolateData& data() const { return *data_; }
+
+  // What V8 leaves to this thread; by itself once a second.
+  void Pump();
+  // Any thread: what runs there ends, and nothing runs any more.
+  void Terminate();
+
+ private:
+  JSEngine() = default;
+
+  v8::Isolate* isolate_ = nullptr;
+  uv_loop_t loop_;
+  base::RefPtr<IsolateData> data_;
+  std::shared_ptr<JSEngine*> self_ = std::make_shared<JSEngine*>(this);  // For delayed tasks.
+};
+
+}  // namespace tarnwell::qp

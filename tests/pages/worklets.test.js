@@ -1,0 +1,101 @@
+// Worklets: values that a page shares with the UI thread, and what runs there.
+'use strict';
+const assert = require('node:assert/strict');
+const test = require('node:test');
+const { boot, page, el, frame, px, once, eq, ok, RED, WHITE } = require('./page.js');
+
+let W, hash = 0;
+const worklet = (f, closure = {}) => Object.assign(f, {
+  __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'test.js', _closure: closure,
+});
+// Runs f on the UI thread; resolves with its answer.
+const ui = (f, closure) => once((done) => W.makeShareable(worklet(() => {
+  const { f, done } = jsThis._closure;
+  done.__callAsync(f());
+}, { f: worklet(f, closure), done }))());
+
+test.before(async () => {
+  await boot({ width: 200, height: 100 });
+  W = TarnwellGlobal.workletModule;
+  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
+});
+
+test('values on their way', async () => {
+  const m = (value) => W.makeMutable(value);
+  const o = { a: { b: 1 } };
+  const v = m(o);
+  eq([Object.isFrozen(o), Object.isFrozen(o.a), v.value === v.value, v.value !== o], [true, true, true, true]);
+  eq(await ui(() => jsThis._closure.v.value === jsThis._closure.v.value, { v }), false);
+  eq(m([1, , 3]).value, [1, undefined, 3]);
+  eq([m(new Number(3)).value, m(el.name).value, m(Symbol()).value, m(10n).value], [3, 'el', undefined, undefined]);
+  eq(m(Promise.resolve()).value, {});
+  const cyclic = {};
+  cyclic.c = [cyclic];
+  assert.throws(() => m(cyclic), { name: 'TypeError', message: "a value that contains itself can't be shared" });
+  assert.throws(() => m({ deep: { kept: 1 }, get bad() { throw new Error('bad'); } }), { message: 'bad' });
+  eq(Object.isFrozen(cyclic), false);
+  let shared = {};
+  for (let i = 0; i < 40; ++i) shared = { l: shared, r: shared };
+  eq(await ui(() => typeof jsThis._closure.shared.l.r, { shared }), 'object');
+});
+
+test('worklets write and are heard', async () => {
+  const v = W.makeMutable(0);
+  eq(await ui(() => {
+    jsThis._closure.v.value = 7;
+    return _WORKLET;
+  }, { v }), true);
+  eq(v.value, 7);
+  v.value = 5;
+  eq(v.value, 5);
+  eq(await ui(() => jsThis._closure.v.value, { v }), 5);
+
+  const log = W.makeMutable(''), input = W.makeMutable(0);
+  const id = W.startMapper(1, worklet(() => { jsThis._closure.log.value += jsThis._closure.input.value; }, { log, input }),
+    [input], [log], { flush: 'sync' });
+  input.value = 1;
+  input.value = 2;
+  eq(await ui(() => jsThis._closure.log.value, { log }), '12');
+  W.stopMapper(1, id);
+  input.value = 3;
+  eq(await ui(() => jsThis._closure.log.value, { log }), '12');
+});
+
+test('a worklet moves an element', async () => {
+  const { ctx } = await page(1);
+  const box = el('view', 'width:50px;height:50px;background-color:#f00');
+  await frame();
+  const x = W.makeMutable(0);
+  const mapperId = W.startMapper(ctx.getWindowId(), worklet((windowId, tags) => {
+    for (const tag of tags) workletUIModule.updateNodeStyle(tag, `transform:translateX(${jsThis._closure.x.value}px)`);
+  }, { x }), [x], []);
+  box.addAnimatedStyle({ mapperId, initialStyle: '' });
+  eq([px(10, 10), px(110, 10)], [RED, WHITE]);
+  x.value = 100;
+  await frame();
+  eq([px(10, 10), px(110, 10), px(151, 10)], [WHITE, RED, WHITE]);
+  box.updateStyle('height:20px');
+  await frame();
+  eq([px(110, 10), px(110, 30)], [RED, WHITE]);
+  const rect = await ui(() => workletUIModule.getBoundingClientRect(jsThis._closure.ref), { ref: box.ref });
+  eq([rect.width, rect.height], [50, 20]);
+});
+
+test('frames and errors', async () => {
+  const times = await once((done) => ui(() => {
+    workletUIModule.requestFrame(1, (time) => {
+      const inside = _frameTimestamp;
+      workletUIModule.requestFrame(1, (next) => jsThis.done?.__callAsync?.([time === inside, next > time]));
+    });
+  }, {}).then(() => done('asked')));
+  eq(times, 'asked');
+  eq(await ui(() => {
+    const { thrower } = jsThis._closure;
+    try {
+      thrower();
+    } catch (error) {
+      return [error.message, typeof jsThis._closure.thrower];
+    }
+  }, { thrower: worklet(() => { throw new Error('x'); }) }), ['x', 'function']);
+  ok(await ui(() => workletUIModule.getCurrentTime() > 0));
+});
