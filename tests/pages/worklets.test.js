@@ -53,9 +53,12 @@ test('worklets write and are heard', async () => {
   const log = W.makeMutable(''), input = W.makeMutable(0);
   const id = W.startMapper(1, worklet(() => { jsThis._closure.log.value += jsThis._closure.input.value; }, { log, input }),
     [input], [log], { flush: 'sync' });
-  input.value = 1;
-  input.value = 2;
-  eq(await ui(() => jsThis._closure.log.value, { log }), '12');
+  eq(await ui(() => {
+    const { input, log } = jsThis._closure;
+    input.value = 1;
+    input.value = 2;
+    return log.value;
+  }, { input, log }), '12');
   W.stopMapper(1, id);
   input.value = 3;
   eq(await ui(() => jsThis._closure.log.value, { log }), '12');
@@ -82,13 +85,14 @@ test('a worklet moves an element', async () => {
 });
 
 test('frames and errors', async () => {
-  const times = await once((done) => ui(() => {
+  const times = await once((done) => W.makeShareable(worklet(() => {
+    const { done } = jsThis._closure;
     workletUIModule.requestFrame(1, (time) => {
       const inside = _frameTimestamp;
-      workletUIModule.requestFrame(1, (next) => jsThis.done?.__callAsync?.([time === inside, next > time]));
+      workletUIModule.requestFrame(1, (next) => done.__callAsync([time === inside, next > time]));
     });
-  }, {}).then(() => done('asked')));
-  eq(times, 'asked');
+  }, { done }))());
+  eq(times, [true, true]);
   eq(await ui(() => {
     const { thrower } = jsThis._closure;
     try {
