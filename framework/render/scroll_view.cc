@@ -6,13 +6,17 @@
 #include <utility>
 
 #include "framework/render/box_shape.h"
+#include "framework/scroll/section.h"
 #include "framework/window.h"
 
 namespace framework {
 
 namespace {
 
+constexpr uint8_t kList = 2;  // the type whose rows are mounted late
 constexpr float kMinDrag = 18;
+constexpr float kMostReach = 5000;
+constexpr int kLayoutRounds = 5;
 constexpr double kAnimation = 0.3, kLongestAnimation = 5;  // seconds
 
 }  // namespace
@@ -38,39 +42,26 @@ void RenderScrollView::Visit(vm::Visitor& visitor) const {
 
 void RenderScrollView::Layout(Size size) {
   SetSize(size);
-  const Anchor anchor = FindAnchor();
   if (std::exchange(late_changed_, false)) late_.Update(*this);
-  const EdgeInsets& padding = props_.padding;
-  const bool horizontal = IsHorizontal();
-  const float across = horizontal ? size.height - padding.top - padding.bottom
-                                  : size.width - padding.left - padding.right;
-  const VisiblePart part{.start = static_cast<float>(Along(offset_)),
-                         .length = horizontal ? size.width : size.height,
-                         .across = std::max(across, 0.f),
-                         .horizontal = horizontal};
-  float length = horizontal ? padding.left : padding.top;
-  for (RenderObject* child : children()) {
-    if (child->parent() != this) continue;
-    const float own = child->LayoutPart(part);
-    child->PutAt(horizontal ? Point{length, padding.top} : Point{padding.left, length});
-    length += own;
-  }
-  length += horizontal ? padding.right : padding.bottom;
-  content_ = horizontal ? Size{std::max(length, size.width), size.height}
-                        : Size{size.width, std::max(length, size.height)};
-
-  if (anchor.row && anchor.row->parent() == this) {
-    Shift(Along(anchor.row->place()) - Along(offset_) - anchor.below);
+  has_sections_ = HasSections(*this);
+  Anchor anchor = FindAnchor();
+  // Sections lay out what is near, and that may turn out to be elsewhere.
+  for (int round = 0; round < kLayoutRounds; ++round) {
+    const double seen = Along(offset_);
+    LayOutRows();
+    if (anchor.row && IsBelow(*anchor.row)) Shift(StartOf(*anchor.row) - seen - anchor.below);
+    Point offset = offset_;
+    if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
+      if (!std::isnan(wanted->x)) offset.x = wanted->x;
+      if (!std::isnan(wanted->y)) offset.y = wanted->y;
+    }
+    FindWanted(offset);
+    const bool is_pulled = drag_start_ || (movement_ && movement_->spring);
+    MoveTo(is_pulled ? offset : Limit(offset), false);
+    if (!has_sections_ || Along(offset_) == seen) break;
+    anchor = FindAnchor();
   }
   holds_position_ = false;
-  Point offset = offset_;
-  if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
-    if (!std::isnan(wanted->x)) offset.x = wanted->x;
-    if (!std::isnan(wanted->y)) offset.y = wanted->y;
-  }
-  FindWanted(offset);
-  const bool is_pulled = drag_start_ || (movement_ && movement_->spring);
-  MoveTo(is_pulled ? offset : Limit(offset), false);
   if (!is_moving_) {
     const Point end = Limit({INFINITY, INFINITY});
     to_start_ = Along(offset_);
@@ -78,17 +69,65 @@ void RenderScrollView::Layout(Size size) {
   }
 }
 
+void RenderScrollView::LayOutRows() {
+  const EdgeInsets& padding = props_.padding;
+  const bool horizontal = IsHorizontal();
+  const float across = horizontal ? size().height - padding.top - padding.bottom
+                                  : size().width - padding.left - padding.right;
+  const float reach =
+      std::isfinite(props_.cache_extent) ? std::clamp(props_.cache_extent, 0.f, kMostReach) : 0;
+  float length = horizontal ? padding.left : padding.top;
+  for (RenderObject* child : children()) {
+    if (child->parent() != this) continue;
+    const float own = child->LayoutPart({.start = static_cast<float>(Along(offset_) - length),
+                                         .length = horizontal ? size().width : size().height,
+                                         .before = reach,
+                                         .behind = reach,
+                                         .across = std::max(across, 0.f),
+                                         .horizontal = horizontal});
+    child->PutAt(horizontal ? Point{length, padding.top} : Point{padding.left, length});
+    length += own;
+  }
+  length += horizontal ? padding.right : padding.bottom;
+  content_ = horizontal ? Size{std::max(length, size().width), size().height}
+                        : Size{size().width, std::max(length, size().height)};
+}
+
 // ---- What one sees stays --------------------------------------------------------------------
 
+// The first row that is seen; those of sections are rows, too.
 RenderScrollView::Anchor RenderScrollView::FindAnchor() const {
-  const double start = Along(offset_);
-  if (!holds_position_ && (!props_.scroll_anchoring || !(start > 0))) return {};
-  for (const RenderObject* row = first_child(); row; row = row->next_sibling()) {
+  const double seen = Along(offset_);
+  if (!holds_position_ && (!props_.scroll_anchoring || !(seen > 0))) return {};
+  double start = 0;
+  for (const RenderObject* row = first_child(); row;) {
     const double length = IsHorizontal() ? row->size().width : row->size().height;
-    const double place = Along(row->place());
-    if (length > 0 && place + length > start) return {row, place - start};
+    const double place = start + Along(row->place());
+    const auto* section = dynamic_cast<const RenderSection*>(row->parent());
+    if (!(length > 0) || place + length <= seen || (section && !section->IsNear(*row))) {
+      row = row->next_sibling();
+    } else if (dynamic_cast<const RenderSection*>(row) && row->first_child()) {
+      start = place;
+      row = row->first_child();
+    } else {
+      return {row, place - seen};
+    }
   }
   return {};
+}
+
+double RenderScrollView::StartOf(const RenderObject& row) const {
+  double start = 0;
+  for (const RenderObject* object = &row; object && object != this; object = object->parent()) {
+    start += Along(object->place());
+  }
+  return start;
+}
+
+bool RenderScrollView::IsBelow(const RenderObject& row) const {
+  const RenderObject* object = &row;
+  while (object && object != this) object = object->parent();
+  return object;
 }
 
 void RenderScrollView::Shift(double way) {
@@ -110,10 +149,8 @@ void RenderScrollView::Shift(double way) {
 void RenderScrollView::FindWanted(Point& offset) {
   const auto wanted = std::exchange(wanted_row_, std::nullopt);
   if (!wanted) return;
-  double start = 0;
-  const RenderObject* object = wanted->row;
-  for (; object && object != this; object = object->parent()) start += Along(object->place());
-  if (!object) return;
+  if (!IsBelow(*wanted->row)) return;
+  const double start = StartOf(*wanted->row);
   const auto along = [this](Size size) { return IsHorizontal() ? size.width : size.height; };
   const double length = along(wanted->row->size()), view = along(size()), now = Along(offset);
   const ScrollIntoViewOptions& options = wanted->options;
@@ -153,6 +190,7 @@ DOMScrollPosition RenderScrollView::Position() {
 }
 
 void RenderScrollView::RefreshLateChildren() {
+  if (props_.type == kList && first_child()) return RefreshLateList(*first_child());
   late_changed_ = true;
   MarkNeedsLayout();
 }
@@ -228,6 +266,7 @@ void RenderScrollView::MoveTo(Point offset, bool by_finger) {
   offset_ = offset;
   is_drag_ = by_finger;
   MarkLayerChanged();
+  if (has_sections_ && !window().is_laying_out()) MarkNeedsLayout();
   StartAnimating();  // tells it with the next frame
 }
 
@@ -437,6 +476,10 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kMountScrollView, [](Peer peer, const ScrollViewProps& props, GestureRecognizers,
                                       RenderObject* /*refresher_header*/,
                                       const ScrollViewHandlers& handlers, vm::Value children) {
+    if (props.type == kList) {
+      const vm::Value list = NewLateList(peer, ScrollViewMountChild, children, {});
+      return std::make_unique<RenderScrollView>(peer, props, handlers, vm::NewList({list}));
+    }
     return std::make_unique<RenderScrollView>(peer, props, handlers, children);
   }>();
   slots.On<Slot::kScrollViewSetScrollX, &RenderScrollView::SetScrollX>();

@@ -78,7 +78,10 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   // Where content is that a finger would have here: past an end it follows ever less.
   Point Pull(Point offset) const;
   Point Unpull(Point offset) const;
+  void LayOutRows();
   Anchor FindAnchor() const;
+  double StartOf(const RenderObject& row) const;  // along the content
+  bool IsBelow(const RenderObject& row) const;
   // Content before the anchor has another length: whatever is under way goes on from there.
   void Shift(double way);
   void FindWanted(Point& offset);
@@ -95,6 +98,7 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   ScrollViewHandlers handlers_;
   LateChildren late_;
   bool late_changed_;
+  bool has_sections_ = false;  // then it is laid out anew wherever it is scrolled to
 
   Size content_;
   Point offset_, reported_;

@@ -17,6 +17,10 @@ class LateChildren {
   void Visit(vm::Visitor& visitor) const { visitor.Visit(list_); }
 
   bool HasMissing() const;
+  size_t size() const { return vm::ListLength(list_); }
+  RenderObject* At(size_t index) const;  // null: it is missing
+  // Asks for this one if it is missing.
+  RenderObject* Mounted(size_t index);
   // Asks for all that are missing and gives the parent those that are there.
   void Update(RenderObject& parent);
 

@@ -1,7 +1,7 @@
 // Scroll views, from scripts to pixels.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, px, drag, once, eq, ok, RED, BLUE } = require('./page');
+const { boot, page, el, frame, px, drag, once, eq, RED, BLUE, WHITE } = require('./page');
 
 test('a window', () => boot({ width: 375, height: 667 }));
 
@@ -27,4 +27,43 @@ test('rows follow scripts and the finger', async () => {
 
   await drag([10, 80], [10, 30]);
   eq(calls.findLast((values) => values[6]).slice(0, 4), [110, 0, 200, 500]);
+});
+
+test('builders are asked for what is near', async () => {
+  const { root } = await page(2);
+  // The functions count if they are there when the builder comes into the page.
+  for (const late of [false, true]) {
+    const built = [], gone = [];
+    const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type: 'custom', cacheExtent: 0 });
+    const b = el('listbuilder', '', late ? s : null, { childCount: 100, childHeight: 50 });
+    b.onDisposeChild((i) => gone.push(i));
+    b.onBuildChild((i) => {
+      built.push(i);
+      el('view', 'width:200px;height:50px;background-color:#f00', el('listbuilderitem', '', b, { index: i }));
+    });
+    if (!late) s.appendChild(b);
+    await frame();
+    await frame();
+    eq(px(10, late ? 110 : 10), late ? WHITE : RED);
+    s.scrollTo({ offset: 500 });
+    await frame();
+    await frame();
+    eq([built, gone.sort()], late ? [[], []] : [[0, 1, 10, 11], [0, 1]]);
+  }
+});
+
+test('a long list shows at once, anywhere', async () => {
+  const { root } = await page(3);
+  const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, type: 'list' });
+  for (let i = 0; i < 1000; i++) {
+    el('view', `width:200px;height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, s);
+  }
+  root.appendChild(s);
+  await frame();
+  eq(px(10, 10), RED);
+  eq(px(10, 60), BLUE);
+  s.scrollTo({ offset: 25050 });
+  await frame();
+  eq(px(10, 10), BLUE);
+  eq(px(10, 60), RED);
 });

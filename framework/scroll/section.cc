@@ -1,0 +1,359 @@
+#include "framework/scroll/section.h"
+
+#include <algorithm>
+#include <cmath>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "framework/handle_scope.h"
+#include "framework/log.h"
+#include "framework/paint/painter.h"
+#include "framework/render/layout_node.h"
+#include "framework/render/unfinished.h"
+
+namespace framework {
+
+namespace {
+
+constexpr int kRounds = 10;            // until no length changes any more
+constexpr size_t kRowsInAFrame = 300;  // rows without height would bring all of them
+constexpr int32_t kMostRows = 1'000'000;
+
+}  // namespace
+
+// ---- Layout ---------------------------------------------------------------------------------
+
+size_t RenderSection::ColumnCount(float across) const {
+  const float room = std::max(across, 1.f) + style_.cross_gap;
+  const double count = style_.widest > 0 ? std::ceil(room / (style_.widest + style_.cross_gap))
+                                         : static_cast<double>(style_.columns);
+  // None narrower than a point.
+  const double most = std::max(1.0, std::floor(room / (1.0 + std::max(style_.cross_gap, 0.f))));
+  return static_cast<size_t>(std::clamp(std::isfinite(count) ? count : 1, 1.0, most));
+}
+
+void RenderSection::Layout(Size size) {
+  LayoutPart({.length = size.height, .across = size.width});
+  SetSize(size);
+}
+
+float RenderSection::LayoutPart(const VisiblePart& part) {
+  is_horizontal_ = part.horizontal;
+  const EdgeInsets& padding = style_.padding;
+  const float before = is_horizontal_ ? padding.left : padding.top;
+  const float behind = is_horizontal_ ? padding.right : padding.bottom;
+  const float beside = is_horizontal_ ? padding.top : padding.left;
+  const float across = part.across - beside - (is_horizontal_ ? padding.bottom : padding.right);
+  const size_t columns = ColumnCount(across);
+  const float width = std::max(0.f, (across - style_.cross_gap * static_cast<float>(columns - 1)) /
+                                        static_cast<float>(columns));
+  const Rows::Arrangement arrangement{columns, style_.masonry, style_.gap};
+
+  Sync(rows_);
+  near_start_ = part.start - before - part.before;
+  near_end_ = part.start - before + part.length + part.behind;
+  std::vector<bool> is_laid_out(rows_.size());
+  double length = 0;
+  size_t count = 0;
+  for (int round = 0; round < kRounds; ++round) {
+    length = rows_.Place(arrangement);
+    const auto [first, last] = rows_.Within(near_start_, near_end_);
+    bool has_changed = false;
+    for (size_t i = first; i < last && i < rows_.size() && count < kRowsInAFrame; ++i) {
+      if (is_laid_out[i]) continue;
+      is_laid_out[i] = true;
+      ++count;
+      RenderObject* row = MakeRow(i);
+      if (!row) continue;
+      const auto start = static_cast<float>(part.start - before - rows_.StartOf(i));
+      const float own = row->LayoutPart({.start = start,
+                                         .length = part.length,
+                                         .before = part.before,
+                                         .behind = part.behind,
+                                         .across = width,
+                                         .horizontal = is_horizontal_});
+      const float now = fixed_length() >= 0 ? fixed_length() : own;
+      has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
+      rows_.Measure(i, now);
+    }
+    if (!has_changed) break;
+  }
+  length = rows_.Place(arrangement);
+  for (size_t i = 0; i < rows_.size(); ++i) {
+    RenderObject* row = RowAt(i);
+    if (!row || row->parent() != this) continue;
+    const double along = before + rows_.StartOf(i);
+    const double side =
+        beside + static_cast<double>(rows_.ColumnOf(i)) * (width + style_.cross_gap);
+    row->PutAt(is_horizontal_ ? Point{along, side} : Point{side, along});
+  }
+  const double reach = near_end_ - near_start_ - part.length;
+  const auto [first, last] = rows_.Within(near_start_ - reach / 2, near_end_ + reach / 2);
+  DropRows(first, last);
+  near_start_ += before;
+  near_end_ += before;
+
+  const auto all = static_cast<float>(before + length + behind);
+  SetSize(is_horizontal_ ? Size{all, part.across} : Size{part.across, all});
+  MarkContentChanged();  // other rows are near
+  return all;
+}
+
+bool RenderSection::IsNear(const RenderObject& row) const {
+  const double start = is_horizontal_ ? row.place().x : row.place().y;
+  const double length = is_horizontal_ ? row.size().width : row.size().height;
+  return length > 0 && start < near_end_ && start + length > near_start_;
+}
+
+void RenderSection::Paint(Painter& painter) {
+  if (style_.background.alpha()) {
+    painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {
+      ui::Canvas_drawRect(canvas, {0, 0, size.width, size.height},
+                          {.color = style_.background.argb()});
+    });
+  }
+  for (RenderObject* row : children()) {
+    if (row->parent() == this && IsNear(*row)) painter.Paint(*row, row->place());
+  }
+}
+
+bool RenderSection::HitTest(HitPath& path, Point point) const {
+  for (const RenderObject* row = last_child(); row; row = row->previous_sibling()) {
+    if (IsNear(*row) && HitTestChild(path, *row, point)) return true;
+  }
+  return false;
+}
+
+bool HasSections(const RenderObject& object) {
+  if (dynamic_cast<const RenderSection*>(&object)) return true;
+  for (const RenderObject* child = object.first_child(); child; child = child->next_sibling()) {
+    if (!dynamic_cast<const RenderLayoutNode*>(child) && HasSections(*child)) return true;
+  }
+  return false;
+}
+
+// ---- Rows that are mounted late -------------------------------------------------------------
+
+namespace {
+
+class LateList final : public RenderSection {
+ public:
+  LateList(Peer container, LateChildren::Mount mount, vm::Value rows, const Style& style)
+      : RenderSection(style), late_(container, mount, rows) {
+    SetChildren(ReadList<RenderObject>(rows));
+  }
+
+  void Visit(vm::Visitor& visitor) const override {
+    RenderSection::Visit(visitor);
+    late_.Visit(visitor);
+  }
+  void Refresh() {
+    has_changed_ = true;
+    MarkNeedsLayout();
+  }
+
+ private:
+  // Mounted rows are known by their objects.
+  void Sync(Rows& rows) override {
+    if (!std::exchange(has_changed_, false) && rows.size() == late_.size()) return;
+    std::unordered_map<const RenderObject*, size_t> known;
+    for (size_t i = 0; i < objects_.size(); ++i) {
+      if (objects_[i]) known.emplace(objects_[i], i);
+    }
+    std::vector<size_t> before(late_.size(), Rows::kNew);
+    std::vector<const RenderObject*> objects(late_.size());
+    for (size_t i = 0; i < objects.size(); ++i) {
+      objects[i] = late_.At(i);
+      const auto found = known.find(objects[i]);
+      if (found != known.end()) before[i] = found->second;
+    }
+    objects_ = std::move(objects);
+    rows.Rearrange(before);
+    Children children;
+    for (size_t i = 0; i < late_.size(); ++i) {
+      RenderObject* row = late_.At(i);
+      if (row && row->parent() == this) children.push_back(row);
+    }
+    SetChildren(children);
+  }
+  RenderObject* MakeRow(size_t index) override {
+    RenderObject* row = late_.Mounted(index);
+    if (!row) return nullptr;
+    if (index < objects_.size()) objects_[index] = row;
+    if (row->parent() != this) Insert(*row, nullptr);
+    return row;
+  }
+  RenderObject* RowAt(size_t index) const override { return late_.At(index); }
+
+  LateChildren late_;
+  std::vector<const RenderObject*> objects_;  // only compared
+  bool has_changed_ = true;
+};
+
+// ---- Rows that scripts build ----------------------------------------------------------------
+
+class RenderItem final : public RenderObject {
+ public:
+  RenderItem(int32_t index, const Children& children) : index_(index) { SetChildren(children); }
+  int32_t index() const { return index_; }
+  void SetIndex(int32_t index) {
+    index_ = index;
+    MarkNeedsLayout();
+  }
+
+ private:
+  int32_t index_;
+};
+
+class RenderBuilder final : public RenderSection {
+ public:
+  RenderBuilder(Peer peer, const Style& style, int32_t count, const BuilderHandlers& handlers,
+                const Children& children)
+      : RenderSection(style), peer_(peer), handlers_(handlers) {
+    SetCount(count);
+    SetChildren(children);
+  }
+
+  void SetCount(int32_t count) {
+    if (count > kMostRows)
+      LogFailure("A list has more than a million rows; the others are left out");
+    count_ = std::clamp(count, 0, kMostRows);
+    MarkNeedsLayout();
+  }
+  void SetFixedLength(double length) {
+    fixed_length_ = length > 0 ? static_cast<float>(length) : -1;
+    MarkNeedsLayout();
+  }
+
+ private:
+  // Items stand at their index; of two the later one.
+  void Sync(Rows& rows) override {
+    rows.Resize(static_cast<size_t>(count_));
+    items_.clear();
+    for (RenderObject* child = first_child(); child; child = child->next_sibling()) {
+      if (auto* item = dynamic_cast<RenderItem*>(child)) items_[item->index()] = item;
+    }
+    for (size_t i = 0; fixed_length_ >= 0 && i < rows.size(); ++i) rows.Measure(i, fixed_length_);
+  }
+  RenderObject* MakeRow(size_t index) override {
+    const auto number = static_cast<int32_t>(index);
+    if (asked_for_.insert(number).second && handlers_.build_child && !items_.contains(number)) {
+      vm::CallHandler(handlers_.build_child, peer_, number);
+    }
+    return RowAt(index);
+  }
+  RenderObject* RowAt(size_t index) const override {
+    const auto item = items_.find(static_cast<int32_t>(index));
+    return item == items_.end() ? nullptr : item->second;
+  }
+  float fixed_length() const override { return fixed_length_; }
+  void DropRows(size_t first, size_t last) override {
+    if (!handlers_.dispose_child) return;
+    std::vector<int32_t> dropped;
+    for (const int32_t index : asked_for_) {
+      if (static_cast<size_t>(index) < first || static_cast<size_t>(index) >= last) {
+        dropped.push_back(index);
+      }
+    }
+    std::ranges::sort(dropped);
+    for (const int32_t index : dropped) {
+      asked_for_.erase(index);
+      vm::CallHandler(handlers_.dispose_child, peer_, index);
+    }
+  }
+
+  const Peer peer_;
+  const BuilderHandlers handlers_;
+  int32_t count_ = 0;
+  float fixed_length_ = -1;
+  std::unordered_map<int32_t, RenderItem*> items_;  // as of the last layout; children, all of them
+  std::unordered_set<int32_t> asked_for_;
+};
+
+using Style = RenderSection::Style;
+Style StyleOf(const GridProps& grid) {
+  return {.padding = grid.padding,
+          .background = grid.background,
+          .masonry = grid.masonry,
+          .columns = grid.cross_axis_count,
+          .gap = grid.main_axis_spacing,
+          .cross_gap = grid.cross_axis_spacing,
+          .widest = grid.max_cross_axis_extent};
+}
+
+template <Slot slot, auto member>
+void DeclareStyle(Slots& slots) {
+  using Value = std::remove_reference_t<decltype(std::declval<Style>().*member)>;
+  slots.On<slot, [](RenderSection& section, Value value) { section.Set<member>(value); }>();
+}
+
+template <Slot slot>
+void DeclareItem(Slots& slots) {
+  slots.On<slot, [](int32_t index, Children children) {
+    return std::make_unique<RenderItem>(index, children);
+  }>();
+}
+
+}  // namespace
+
+vm::Value NewLateList(Peer container, LateChildren::Mount mount, vm::Value rows,
+                      const Style& style) {
+  return ToHeap(std::make_unique<LateList>(container, mount, rows, style));
+}
+
+void RefreshLateList(RenderObject& list) {
+  if (auto* late = dynamic_cast<LateList*>(&list)) late->Refresh();
+}
+
+void DeclareSections(Slots& slots) {
+  slots.On<Slot::kMountListView, [](Peer peer, EdgeInsets padding, Color color, vm::Value rows) {
+    return std::make_unique<LateList>(peer, ListViewMountChild, rows,
+                                      Style{.padding = padding, .background = color});
+  }>();
+  slots.On<Slot::kListViewRefreshLazyChildren, &LateList::Refresh>();
+  DeclareStyle<Slot::kUpdateListViewPadding, &Style::padding>(slots);
+  DeclareStyle<Slot::kUpdateListViewBackgroundColor, &Style::background>(slots);
+
+  slots.On<Slot::kMountGridView, [](Peer peer, const GridProps& grid, vm::Value rows) {
+    return std::make_unique<LateList>(peer, GridViewMountChild, rows, StyleOf(grid));
+  }>();
+  slots.On<Slot::kGridViewRefreshLazyChildren, &LateList::Refresh>();
+  DeclareStyle<Slot::kUpdateGridViewType, &Style::masonry>(slots);
+  DeclareStyle<Slot::kUpdateGridViewCrossAxisCount, &Style::columns>(slots);
+  DeclareStyle<Slot::kUpdateGridViewMainAxisSpacing, &Style::gap>(slots);
+  DeclareStyle<Slot::kUpdateGridViewCrossAxisSpacing, &Style::cross_gap>(slots);
+  DeclareStyle<Slot::kUpdateGridViewMaxCrossAxisExtent, &Style::widest>(slots);
+  DeclareStyle<Slot::kUpdateGridViewPadding, &Style::padding>(slots);
+  DeclareStyle<Slot::kUpdateGridViewBackgroundColor, &Style::background>(slots);
+
+  slots.On<Slot::kMountListBuilder, [](Peer peer, const ListBuilderProps& list,
+                                       const BuilderHandlers& handlers, Children items) {
+    auto builder = std::make_unique<RenderBuilder>(
+        peer, Style{.padding = list.padding, .background = list.background}, list.child_count,
+        handlers, items);
+    if (!list.dynamic) builder->SetFixedLength(list.child_height);
+    return builder;
+  }>();
+  slots.On<Slot::kUpdateListBuilderChildCount, &RenderBuilder::SetCount>();
+  slots.On<Slot::kUpdateListBuilderChildHeight, &RenderBuilder::SetFixedLength>();
+  DeclareStyle<Slot::kUpdateListBuilderPadding, &Style::padding>(slots);
+  DeclareStyle<Slot::kUpdateListBuilderBackgroundColor, &Style::background>(slots);
+  DeclareItem<Slot::kMountListBuilderItem>(slots);
+  slots.On<Slot::kUpdateListBuilderItemIndex, &RenderItem::SetIndex>();
+
+  slots.On<Slot::kMountGridBuilder, [](Peer peer, const GridProps& grid,
+                                       const BuilderHandlers& handlers, Children items) {
+    return std::make_unique<RenderBuilder>(peer, StyleOf(grid), grid.child_count, handlers, items);
+  }>();
+  slots.On<Slot::kUpdateGridBuilderChildCount, &RenderBuilder::SetCount>();
+  DeclareStyle<Slot::kUpdateGridBuilderCrossAxisCount, &Style::columns>(slots);
+  DeclareStyle<Slot::kUpdateGridBuilderMainAxisSpacing, &Style::gap>(slots);
+  DeclareStyle<Slot::kUpdateGridBuilderCrossAxisSpacing, &Style::cross_gap>(slots);
+  DeclareStyle<Slot::kUpdateGridBuilderMaxCrossAxisExtent, &Style::widest>(slots);
+  DeclareStyle<Slot::kUpdateGridBuilderPadding, &Style::padding>(slots);
+  DeclareStyle<Slot::kUpdateGridBuilderBackgroundColor, &Style::background>(slots);
+  DeclareItem<Slot::kMountGridBuilderItem>(slots);
+  slots.On<Slot::kUpdateGridBuilderItemIndex, &RenderItem::SetIndex>();
+}
+
+}  // namespace framework

@@ -1,0 +1,68 @@
+#pragma once
+
+#include "framework/render/render_object.h"
+#include "framework/scroll/rows.h"
+
+namespace framework {
+
+// A part of a scroll view that lays out, shows and asks for only those of its rows that lie near
+// the window.
+class RenderSection : public RenderObject {
+ public:
+  struct Style {
+    EdgeInsets padding{};
+    Color background{};
+    bool masonry = false;
+    int32_t columns = 1;
+    float gap = 0, cross_gap = 0;
+    float widest = 0;  // > 0: as few columns as keep each at most that wide
+  };
+
+  explicit RenderSection(const Style& style) : style_(style) {}
+
+  void Layout(Size size) override;
+  float LayoutPart(const VisiblePart& part) override;
+  void Paint(Painter& painter) override;
+  bool HitTest(HitPath& path, Point point) const override;
+
+  template <auto member, typename Value>
+  void Set(Value value) {
+    style_.*member = value;
+    MarkNeedsLayout();
+    MarkNeedsPaint();
+  }
+
+  // Whether it has been laid out for what is seen now.
+  bool IsNear(const RenderObject& row) const;
+
+ protected:
+  // The rows as they are now; lengths of those that are still there stay.
+  virtual void Sync(Rows& rows) = 0;
+  // Null: it isn't there. The first one may make it, and run anything.
+  virtual RenderObject* MakeRow(size_t index) = 0;
+  virtual RenderObject* RowAt(size_t index) const = 0;
+  // None: rows have the length that they need.
+  virtual float fixed_length() const { return -1; }
+  // Those out of this part aren't needed any more.
+  virtual void DropRows(size_t /*first*/, size_t /*last*/) {}
+
+ private:
+  size_t ColumnCount(float across) const;
+
+  Style style_;
+  Rows rows_;
+  bool is_horizontal_ = false;
+  double near_start_ = 0, near_end_ = 0;
+};
+
+// Whether something below has to be laid out anew when it is scrolled.
+bool HasSections(const RenderObject& object);
+
+// A list whose rows the renderer mounts when it is asked for them.
+vm::Value NewLateList(Peer container, ObjectOrNull (*mount)(Peer, int32_t), vm::Value rows,
+                      const RenderSection::Style& style);
+
+// The renderer has changed its list.
+void RefreshLateList(RenderObject& list);
+
+}  // namespace framework
