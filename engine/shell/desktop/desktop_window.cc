@@ -40,15 +40,19 @@ std::vector<FlutterDesktopWindow*> windows;
 // ---- GLFW -----------------------------------------------------------------------------------
 
 // Nobody else waits for events, so the host is woken to ask for them: other programs, too, wait for
-// answers. While a window can be seen, that is.
+// answers.
 constexpr base::TimeDelta kPollInterval = std::chrono::milliseconds(100);
 int64_t last_poll = 0;
 int64_t awaited_poll = 0;  // 0: none
+// Who pastes what was copied here asks for it, even if no window can be seen.
+bool has_filled_clipboard = false;
 
 void PollLater() {
-  const bool is_any_visible = std::ranges::any_of(
-      windows, [](const auto* window) { return glfwGetWindowAttrib(window->glfw, GLFW_VISIBLE); });
-  if (awaited_poll != 0 || !is_any_visible) return;
+  const bool is_awaited =
+      has_filled_clipboard || std::ranges::any_of(windows, [](const auto* window) {
+        return glfwGetWindowAttrib(window->glfw, GLFW_VISIBLE);
+      });
+  if (awaited_poll != 0 || windows.empty() || !is_awaited) return;
   awaited_poll = ++last_poll;
   std::vector<base::RefPtr<EventLoopProxy>> proxies;
   for (const auto* window : windows) proxies.push_back(window->proxy);
@@ -182,6 +186,8 @@ const vm::ProgramImage* LoadAotData(const std::string& path) {
   return image;
 }
 
+void HandleMessage(std::unique_ptr<PlatformMessage> message, void* window);
+
 bool RunFlutterEngineWithEntryArgv(FlutterDesktopWindow* window,
                                    const FlutterDesktopEngineProperties& properties,
                                    const std::vector<const char*>& entry_arguments) {
@@ -206,6 +212,7 @@ bool RunFlutterEngineWithEntryArgv(FlutterDesktopWindow* window,
   args.dart_entrypoint_argc = static_cast<int>(entry_arguments.size());
   args.dart_entrypoint_argv = entry_arguments.data();
   args.display_refresh_rate = DisplayRefreshRate();
+  args.platform_message_callback = HandleMessage;
   args.aot_data = LoadAotData(library);
   if (!args.aot_data) return false;
 
@@ -224,6 +231,7 @@ bool RunFlutterEngineWithEntryArgv(FlutterDesktopWindow* window,
 
 bool FlutterDesktopInit() {
   glfwSetErrorCallback([](int error, const char* description) {
+    if (error == GLFW_FORMAT_UNAVAILABLE) return;  // The clipboard holds no text.
     TARNWELL_LOG(kWarning) << "GLFW error " << error << ": " << description;
   });
   if (!glfwInit()) return false;
@@ -363,6 +371,33 @@ void SendMessage(FlutterDesktopWindow* window, const char* channel, const void* 
                           PlatformMessage{channel, std::vector<uint8_t>(bytes, bytes + size)}));
 }
 
+constexpr char kClipboardChannel[] = "tarnwell/clipboard";
+
+// A program that copies something hears when it is there.
+void HandleMessage(std::unique_ptr<PlatformMessage> message, void* window) {
+  if (message->channel == kClipboardChannel && message->data) {
+    const std::string text(message->data->begin(), message->data->end());
+    glfwSetClipboardString(Of(window)->glfw, text.c_str());
+    has_filled_clipboard = true;
+    PollLater();
+    SendMessage(Of(window), kClipboardChannel, nullptr, 0);
+  }
+  if (message->respond) message->respond(std::nullopt);
+}
+
+// Here, so that what is pasted arrives in the order of the keys, as text that follows its key.
+void SendClipboard(FlutterDesktopWindow* window) {
+  constexpr size_t kMaxSize = 1 << 20;
+  const char* found = glfwGetClipboardString(window->glfw);
+  std::string_view text = found ? found : "";
+  if (text.size() > kMaxSize) {
+    size_t size = kMaxSize;
+    while (size > 0 && (text[size] & 0xC0) == 0x80) --size;  // Not within a character.
+    text = text.substr(0, size);
+  }
+  SendMessage(window, "flutter/textinput", text.data(), text.size());
+}
+
 std::string ToUtf8(uint32_t code_point) {
   std::string text;
   const auto add = [&text](uint32_t byte) { text += static_cast<char>(byte); };
@@ -420,6 +455,9 @@ void FlutterDesktopDispatchKeyboardEvent(FlutterDesktopWindow* window, int key, 
                                          int action, int mods) {
   const ::ui::KeyData data{key, scancode, action, mods};
   SendMessage(window, "flutter/keyevent", &data, sizeof(data));
+  if (key == GLFW_KEY_V && (mods & GLFW_MOD_CONTROL) && action != GLFW_RELEASE) {
+    SendClipboard(window);
+  }
 }
 
 // ---- The end --------------------------------------------------------------------------------
