@@ -106,6 +106,27 @@ vm::Value OnPointers(const vm::Arguments& arguments) {
   return vm::Value();
 }
 
+// From the keyboard: finished characters and pastes, keys, and what an input method is composing.
+vm::Value OnPlatformMessage(const vm::Arguments& arguments) {
+  const std::string channel = vm::ToUtf8(arguments[1]);
+  const auto bytes = arguments[2].IsNull() ? std::span<uint8_t>() : vm::BytesOf(arguments[2]);
+  const std::string text(bytes.begin(), bytes.end());
+  Window& window = Window::Current();
+  if (channel == "flutter/textinput") {
+    window.focus().Type(text);
+  } else if (channel == "tarnwell/clipboard") {
+    window.focus().CopyArrived();
+  } else if (channel == "tarnwell/composing") {
+    window.focus().Compose(text);
+  } else if (channel == "flutter/keyevent" && bytes.size() >= sizeof(ui::KeyData)) {
+    ui::KeyData key;
+    std::memcpy(&key, bytes.data(), sizeof(key));
+    window.focus().Press(key);
+  }
+  window.Settle();
+  return vm::Value();
+}
+
 vm::Value OnTimings(const vm::Arguments& arguments) {
   const auto bytes = vm::BytesOf(arguments[1]);
   if (bytes.size() < sizeof(ui::FrameTiming)) return vm::Value();
@@ -119,6 +140,9 @@ vm::Value OnTimings(const vm::Arguments& arguments) {
 
 void DeclareApp(Slots& slots) {
   slots.On<Slot::kRunApplication, Run>();
+  slots.On<Slot::kKeyboardStatusChanged, [](int32_t, double end_height) {
+    Window::Current().focus().KeyboardStatusChanged(end_height);
+  }>();
   slots.On<Slot::kShutdownWindow, [] { Window::Current().ShutDown(); }>();
 }
 
@@ -136,5 +160,6 @@ void DescribeProgram(vm::ProgramImage& b) {
                            .draw_frame = OnDrawFrame,
                            .dispatch_pointer_data_packet = OnPointers,
                            .update_window_metrics = OnMetrics,
-                           .report_timings = OnTimings});
+                           .report_timings = OnTimings,
+                           .dispatch_platform_message = OnPlatformMessage});
 }

@@ -19,6 +19,7 @@ void SlotEnds() { Window::Current().Settle(); }
 void Window::Visit(vm::Visitor& visitor) const {
   visitor.Visit(pages_);
   pointers_.Visit(visitor);
+  focus_.Visit(visitor);
   intersections_.Visit(visitor);
   snapshots_.Visit(visitor);
   fonts_.Visit(visitor);

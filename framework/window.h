@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "framework/input/focus.h"
 #include "framework/input/pointers.h"
 #include "framework/render/intersections.h"
 #include "framework/render/render_object.h"
@@ -35,6 +36,7 @@ class Window : public vm::NativeObject {
   double pixel_ratio() const { return metrics_.pixel_ratio; }
   PageStack& pages() { return *pages_; }
   Pointers& pointers() { return pointers_; }
+  Focus& focus() { return focus_; }
   Intersections& intersections() { return intersections_; }
   Snapshots& snapshots() { return snapshots_; }
   Fonts& fonts() { return fonts_; }
@@ -105,6 +107,7 @@ class Window : public vm::NativeObject {
   Metrics metrics_;
   PageStack* pages_ = nullptr;
   Pointers pointers_;
+  Focus focus_;
   Intersections intersections_;
   Snapshots snapshots_;
   Fonts fonts_;

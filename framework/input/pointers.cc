@@ -139,6 +139,7 @@ void Pointers::Up(Finger& finger, TimePoint time, bool cancelled) {
     const bool again = time - last_tap_.time <= kDoubleTap &&
                        Distance(last_tap_.place, left.place) <= kDoubleTapSlop;
     last_tap_ = again ? Moment() : Moment{time, left.place};
+    Window::Current().focus().Tapped(left.path);
     for (DragTaker* taker : left.takers) taker->Tapped(left.place, again ? 2 : 1);
   }
   if (fingers_.empty()) {

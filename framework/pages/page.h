@@ -22,6 +22,7 @@ class Page final : public RenderObject {
 
   // Moves the page up, for the keyboard, within 250 ms.
   void Lift(float points);
+  float lift() const { return lift_; }
   // How far a transition has moved it.
   void Shift(double x);
   // Covered pages stay as they are, but nobody sees or touches them.

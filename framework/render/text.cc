@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <limits>
 
 #include "framework/handle_scope.h"
@@ -18,36 +17,6 @@ enum Overflow : uint8_t { kClip, kFade, kEllipsis, kVisible };
 
 constexpr int kIntersect = 1;  // of clips
 constexpr float kUnbounded = std::numeric_limits<float>::infinity();
-
-engine::FontChoice FontOf(const TextStyle& style) {
-  return {.families = style.font_families,
-          .weight = style.font_weight,
-          .slant = style.font_style == 1 ? engine::FontSlant::kItalic : engine::FontSlant::kNormal};
-}
-
-ui::TextStyle StyleOf(const TextStyle& style, const ListOf<TextShadow>& shadows) {
-  ui::TextStyle result{
-      .font = FontOf(style),
-      .font_size = style.font_size,
-      .letter_spacing = std::isnan(style.letter_spacing) ? 0 : style.letter_spacing,
-      .word_spacing = std::isnan(style.word_spacing) ? 0 : style.word_spacing,
-      .height = style.height,
-      .half_leading = true,  // a line height lies evenly around the text
-      .color = style.color.argb(),
-      .background_color = style.background.argb(),
-      .decoration = style.decoration_line,
-      .decoration_style = static_cast<engine::DecorationStyle>(
-          std::min<uint8_t>(style.decoration_style, uint8_t(engine::DecorationStyle::kWavy))),
-      .decoration_color = style.decoration_color.argb(),
-      .decoration_thickness = static_cast<float>(style.decoration_thickness)};
-  for (const FontFeatureSetting& setting : style.font_features) {
-    engine::FontFeature& feature = result.features.emplace_back();
-    std::memcpy(feature.tag.data(), &setting.tag, sizeof(setting.tag));
-    feature.value = setting.value;
-  }
-  for (const TextShadow* shadow : shadows) result.shadows.push_back(shadow->shadow);
-  return result;
-}
 
 // What isn't inherited, but holds for all that is in a span, unless that has its own.
 TextStyle UnderParent(TextStyle style, const TextStyle& parent) {
@@ -151,14 +120,14 @@ class RenderText::Builder {
                                        .font_size = root->style.font_size,
                                        .height = root->style.height,
                                        .half_leading = true};
-      style.text = StyleOf(root->style, root->shadows);
+      style.text = ToUiStyle(root->style, root->shadows);
     }
     return style;
   }
 
   void Open(const RenderTextSpan& span, const TextStyle& parent) {
     open_.push_back({span.first_child(), UnderParent(span.style, parent)});
-    ui::ParagraphBuilder_pushStyle(builder_, StyleOf(open_.back().style, span.shadows));
+    ui::ParagraphBuilder_pushStyle(builder_, ToUiStyle(open_.back().style, span.shadows));
     if (span.text.empty()) return;
     ui::ParagraphBuilder_addText(builder_, span.text);
     length_ += CountUtf16(span.text);
@@ -271,8 +240,7 @@ void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
     return ui::Paragraph_paint(paragraph(), canvas, {0, 0});
   }
   ui::Canvas_save(canvas);
-  ui::Canvas_clipRect(canvas, {0, 0, size().width, size().height}, kIntersect,
-                      true);
+  ui::Canvas_clipRect(canvas, {0, 0, size().width, size().height}, kIntersect, true);
   const bool fades =
       props.overflow == kFade && (ui::Paragraph_didExceedMaxLines(paragraph()) ||
                                   ui::Paragraph_longestLine(paragraph()) > size().width + 0.5);

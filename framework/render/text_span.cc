@@ -1,6 +1,8 @@
 #include "framework/render/text_span.h"
 
+#include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <utility>
 
 #include "framework/render/layout_node.h"
@@ -11,6 +13,36 @@ TextShadow::TextShadow(Color color, double dx, double dy, double blur)
     : shadow{.color = color.argb(),
              .offset = {static_cast<float>(dx), static_cast<float>(dy)},
              .blur_sigma = static_cast<float>(blur / 2)} {}
+
+engine::FontChoice FontOf(const TextStyle& style) {
+  return {.families = style.font_families,
+          .weight = style.font_weight,
+          .slant = style.font_style == 1 ? engine::FontSlant::kItalic : engine::FontSlant::kNormal};
+}
+
+ui::TextStyle ToUiStyle(const TextStyle& style, const ListOf<TextShadow>& shadows) {
+  ui::TextStyle result{
+      .font = FontOf(style),
+      .font_size = style.font_size,
+      .letter_spacing = std::isnan(style.letter_spacing) ? 0 : style.letter_spacing,
+      .word_spacing = std::isnan(style.word_spacing) ? 0 : style.word_spacing,
+      .height = style.height,
+      .half_leading = true,  // a line height lies evenly around the text
+      .color = style.color.argb(),
+      .background_color = style.background.argb(),
+      .decoration = style.decoration_line,
+      .decoration_style = static_cast<engine::DecorationStyle>(
+          std::min<uint8_t>(style.decoration_style, uint8_t(engine::DecorationStyle::kWavy))),
+      .decoration_color = style.decoration_color.argb(),
+      .decoration_thickness = static_cast<float>(style.decoration_thickness)};
+  for (const FontFeatureSetting& setting : style.font_features) {
+    engine::FontFeature& feature = result.features.emplace_back();
+    std::memcpy(feature.tag.data(), &setting.tag, sizeof(setting.tag));
+    feature.value = setting.value;
+  }
+  for (const TextShadow* shadow : shadows) result.shadows.push_back(shadow->shadow);
+  return result;
+}
 
 RenderTextSpan::RenderTextSpan(Peer peer, Utf8 text, const TextStyle& style,
                                const ListOf<TextShadow>& shadows, const Children& children)

@@ -12,6 +12,10 @@ struct TextShadow final : vm::NativeObject {
   const engine::TextShadow shadow;
 };
 
+// As the engine takes them.
+engine::FontChoice FontOf(const TextStyle& style);
+ui::TextStyle ToUiStyle(const TextStyle& style, const ListOf<TextShadow>& shadows);
+
 // Words of one look, and then what is in the same element: more spans, and boxes.
 class RenderTextSpan final : public RenderObject {
  public:

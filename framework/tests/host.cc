@@ -137,6 +137,11 @@ void Window::Point(ui::PointerPhase phase, double x, double y, int finger) {
   configuration_->DispatchPointerDataPacket({&data, 1});
 }
 
+void Window::Send(const char* channel, std::string_view data) {
+  configuration_->DispatchPlatformMessage(std::make_unique<engine::PlatformMessage>(
+      engine::PlatformMessage{channel, std::vector<uint8_t>(data.begin(), data.end())}));
+}
+
 void Window::Render(const engine::Scene& scene) {
   ++frames_drawn;
   auto tree = std::make_unique<engine::LayerTree>(scene.root, width_, height_);

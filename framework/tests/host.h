@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "engine/layers/changed_parts.h"
@@ -83,6 +84,9 @@ class Window : public engine::PlatformConfigurationClient {
   // What the engine has posted to this thread.
   void RunTasks();
   void Point(ui::PointerPhase phase, double x, double y, int finger = 1);
+  // A message of the engine's host, and those that it got.
+  void Send(const char* channel, std::string_view data);
+  std::vector<std::pair<std::string, std::string>> messages;
 
   // Of the last frame.
   const engine::LayerTree& tree() const { return *tree_; }
@@ -111,7 +115,10 @@ class Window : public engine::PlatformConfigurationClient {
   void ScheduleFrame() override { wants_frame_ = true; }
   void ScheduleFrameAfter(base::TimeDelta delay) override { frame_due_ = now + delay; }
   void Render(const engine::Scene& scene) override;
-  void HandlePlatformMessage(std::unique_ptr<engine::PlatformMessage>) override {}
+  void HandlePlatformMessage(std::unique_ptr<engine::PlatformMessage> message) override {
+    messages.emplace_back(message->channel,
+                          std::string(message->data->begin(), message->data->end()));
+  }
   engine::MessageBytes ReadAsset(const std::string&) override { return {}; }
   void UpdateIsolateDescription(const std::string&, int64_t) override {}
   void SetNeedsReportTimings(bool) override {}

@@ -162,13 +162,15 @@ const KEYS = {
 };
 const MODIFIERS = { shift: 1, ctrl: 2, alt: 4, super: 8 };
 
-// "a", "enter", "ctrl+shift+left"
-async function key(combination) {
-  const modifiers = combination.split('+');
-  const name = modifiers.pop();
-  const code = KEYS[name] ?? name.toUpperCase().codePointAt(0);
-  const bits = modifiers.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
-  for (const pressed of [1, 0]) shell.dispatchKeyboardEvent(WINDOW, code, 0, pressed, bits);
+// "a", "enter", "ctrl+shift+left": all in one tick.
+async function key(...combinations) {
+  for (const combination of combinations) {
+    const modifiers = combination.split('+');
+    const name = modifiers.pop();
+    const code = KEYS[name] ?? name.toUpperCase().codePointAt(0);
+    const bits = modifiers.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
+    for (const pressed of [1, 0]) shell.dispatchKeyboardEvent(WINDOW, code, 0, pressed, bits);
+  }
   await frame();
 }
 

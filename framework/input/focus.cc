@@ -1,0 +1,126 @@
+#include "framework/input/focus.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "framework/input/utf16.h"
+#include "framework/pages/page.h"
+#include "framework/render/input.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+constexpr int32_t kControl = 2;
+
+Page* PageOf(const RenderObject& object) {
+  for (RenderObject* above = object.parent(); above; above = above->parent()) {
+    if (auto* page = dynamic_cast<Page*>(above)) return page;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void Focus::Visit(vm::Visitor& visitor) const {
+  visitor.Visit(field_);
+  visitor.Visit(last_field_);
+}
+
+void Focus::Give(RenderInput& field) {
+  if (field_ == &field || !field.TakesKeyboard()) return;
+  if (field_) TakeFrom(*field_);
+  field_ = last_field_ = &field;
+  field.GotFocus(keyboard_height_);
+}
+
+void Focus::TakeFrom(RenderInput& field) {
+  if (field_ != &field) return;
+  field_ = nullptr;
+  waits_for_paste_ = false;
+  if (Page* page = PageOf(field)) page->Lift(0);
+  if (std::exchange(told_padding_, 0) != 0) field.TellPadding(0);
+  field.LostFocus();
+}
+
+// ---- The keyboard ---------------------------------------------------------------------------
+
+void Focus::Type(std::string_view text) {
+  const bool is_paste = std::exchange(waits_for_paste_, false);
+  if (!field_) return;
+  std::u16string typed = is_paste && copies_under_way_ > 0 ? copied_ : ToUtf16(text);
+  // Enter and the like come as keys.
+  if (!is_paste) std::erase_if(typed, [](char16_t unit) { return unit < 0x20 || unit == 0x7F; });
+  if (!typed.empty()) field_->Type(typed, !is_paste);
+}
+
+void Focus::Compose(std::string_view text) {
+  if (field_) field_->Compose(ToUtf16(text));
+}
+
+void Focus::Press(const ui::KeyData& key) {
+  if (!field_ || key.action == 0) return;
+  if (key.modifiers & kControl) {
+    switch (key.key) {
+      case 'V':  // The text follows.
+        waits_for_paste_ = true;
+        return;
+      case 'C':
+        return Copy(field_->SelectedText());
+      case 'X':
+        if (const std::u16string selected = field_->SelectedText(); !selected.empty()) {
+          Copy(selected);
+          field_->Type({}, false);
+        }
+        return;
+      default:
+        break;
+    }
+  }
+  field_->Press(key);
+}
+
+// To the platform's thread, where the clipboard is.
+void Focus::Copy(const std::u16string& text) {
+  if (text.empty()) return;
+  const std::string bytes = ToUtf8(text);
+  copied_ = text;
+  ++copies_under_way_;
+  ui::PlatformConfigurationNativeApi_SendPlatformMessage(
+      Window::Current().application(), "tarnwell/clipboard", vm::Value(),
+      vm::NewTypedData(kDartUint8, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}));
+}
+
+void Focus::Tapped(const std::vector<const RenderObject*>& path) {
+  if (!field_ || field_->props().hold_keyboard) return;
+  if (std::ranges::find(path, static_cast<const RenderObject*>(field_)) == path.end()) {
+    TakeFrom(*field_);
+  }
+}
+
+// ---- Room for it ----------------------------------------------------------------------------
+
+void Focus::KeyboardStatusChanged(double end_height) {
+  const Window& window = Window::Current();
+  const double height = end_height / window.pixel_ratio();
+  if (std::exchange(keyboard_height_, height) != height && last_field_) {
+    (field_ ? field_ : last_field_)->TellKeyboardHeight(height);
+  }
+  told_padding_ = -1;  // In any case.
+  MakeRoom();
+}
+
+void Focus::MakeRoom() {
+  if (!field_) return;
+  Page* page = PageOf(*field_);
+  if (!page) return;
+  const double keyboard_top = Window::Current().metrics().size.height - keyboard_height_;
+  const double padding = std::clamp(
+      field_->CursorBottom() + page->lift() + field_->props().cursor_spacing - keyboard_top, 0.0,
+      std::max(0.0, keyboard_height_));
+  page->Lift(field_->props().adjust_position ? static_cast<float>(padding) : 0);
+  if (std::exchange(told_padding_, padding) != padding) field_->TellPadding(padding);
+}
+
+}  // namespace framework

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "engine/ui/include/ui_library.h"
+#include "framework/slots.h"
+
+namespace framework {
+
+class HitPath;
+class RenderInput;
+
+// Of a window: the field in which people type, and all that belongs to the keyboard.
+class Focus {
+ public:
+  void Visit(vm::Visitor& visitor) const;
+
+  RenderInput* field() const { return field_; }
+  // The field that had it hears of it first.
+  void Give(RenderInput& field);
+  // Nothing if another one has it.
+  void TakeFrom(RenderInput& field);
+
+  // --- From the keyboard ---
+
+  void Type(std::string_view text);
+  void Compose(std::string_view text);
+  void Press(const ui::KeyData& key);
+  // The clipboard has the oldest copy that it hadn't.
+  void CopyArrived() { --copies_under_way_; }
+
+  // A tap on something else takes the focus away.
+  void Tapped(const std::vector<const RenderObject*>& path);
+
+  // In pixels of the screen.
+  void KeyboardStatusChanged(double end_height);
+  // How far the page has to give way, in points.
+  void MakeRoom();
+  double keyboard_height() const { return keyboard_height_; }
+
+ private:
+  void Copy(const std::u16string& text);
+
+  RenderInput* field_ = nullptr;
+  RenderInput* last_field_ = nullptr;  // That had it last.
+  bool waits_for_paste_ = false;
+  // A paste that was read meanwhile is older than the copy.
+  int copies_under_way_ = 0;
+  std::u16string copied_;
+  double keyboard_height_ = 0;  // In points.
+  double told_padding_ = 0;
+};
+
+}  // namespace framework

@@ -1,0 +1,317 @@
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <optional>
+#include <variant>
+
+#include "framework/handle_scope.h"
+#include "framework/input/pointers.h"
+#include "framework/paint/painter.h"
+#include "framework/render/border_painter.h"
+#include "framework/render/placed_children.h"
+#include "framework/scroll/physics.h"
+#include "framework/window.h"
+
+// Rows, one of which stands in the middle. What moves is the offset, in points: row k rests in the
+// middle when it is k rows.
+namespace framework {
+
+namespace {
+
+constexpr double kDragSlop = 4;
+constexpr TimeDelta kWheelPause =
+    std::chrono::milliseconds(150);  // then the wheel has come to rest
+
+// Behind the rows, so that an opaque colour hides no text.
+class IndicatorBackground final : public RenderObject {
+ public:
+  Color color;
+
+  void Layout(Size size) override {
+    if (SetSize(size)) MarkNeedsPaint();
+  }
+  bool HitTest(HitPath&, Point) const override { return false; }
+  void Paint(Painter& painter) override {
+    painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size box) {
+      ui::Canvas_drawRect(canvas, {0, 0, box.width, box.height}, {.color = color.argb()});
+    });
+  }
+};
+
+}  // namespace
+
+class RenderPickerColumn final : public PlacedChildren, public DragTaker {
+ public:
+  RenderPickerColumn(Peer peer, const PickerColumnProps& props, const PickerHandlers& handlers,
+                     const Children& rows)
+      : peer_(peer), props_(props), handlers_(handlers), wanted_(props.current) {
+    SetChildren(rows);
+    told_ = Current();
+  }
+
+  // --- Rows ---
+
+  void SetRows(const Children& rows) {
+    Children all = rows;
+    if (background_) all.insert(all.begin(), background_);
+    SetChildren(all);
+  }
+  void Attached() override {
+    if (background_) return;
+    const HandleScope scope;
+    background_ =
+        &vm::ObjectOf<IndicatorBackground>(ToHeap(std::make_unique<IndicatorBackground>()));
+    background_->color = props_.indicator_background;
+    Insert(*background_, first_child());
+  }
+
+  void Layout(Size size) override {
+    if (SetSize(size)) MarkNeedsPaint();
+    LayOutAgain();
+  }
+  void LayOutAgain() override {
+    for (RenderObject* child : children()) {
+      if (child->parent() != this) continue;
+      child->Layout({size().width, RowHeight()});
+      child->PutAt({0, 0});
+    }
+    // Rows may have come or gone, and with them the one that a script has asked for.
+    if (!is_open_) ShowWanted();
+  }
+
+  // --- Painting and touches ---
+
+  int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override {
+    const Size box = PixelSize();
+    ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(), {0, 0, box.width, box.height},
+                                  true);
+    return 1;
+  }
+  bool ClipsTo(Rect& clip) const override {
+    clip = {0, 0, size().width, size().height};
+    return true;
+  }
+  bool HitTest(HitPath& path, Point point) const override {
+    if (!Contains(point)) return false;
+    PlacedChildren::HitTest(path, point);
+    path.Add(*this, point);
+    return true;
+  }
+  // The lines, above the rows.
+  void Paint(Painter& painter) override {
+    painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size box) {
+      const auto top = static_cast<float>(Middle());
+      const ui::RRect indicator{{0, top, box.width, top + RowHeight()}, {}};
+      PaintBorder(canvas, props_.indicator_border, indicator,
+                  BorderWidths(props_.indicator_border, window().pixel_ratio()));
+    });
+  }
+
+  // --- Fingers ---
+
+  void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
+  bool Wants(const Drag& drag) const override {
+    return !drag.horizontal && std::abs(drag.place.y - drag.start.y) > kDragSlop;
+  }
+  void Touched() override {
+    is_touched_ = true;
+    movement_ = {};  // It stops where it is.
+  }
+  void Move(const Drag& drag) override {
+    if (!drag_) {
+      // Pulled content goes on from where it is.
+      const double inside = std::clamp(offset_, 0.0, RestOf(LastRow()));
+      const float past = static_cast<float>(offset_ - inside);
+      drag_ = inside + std::copysign(WayOf(std::abs(past), size().height), past) + drag.start.y;
+    }
+    const double offset = *drag_ - drag.place.y;
+    const double inside = std::clamp(offset, 0.0, RestOf(LastRow()));
+    const float past = static_cast<float>(offset - inside);
+    MoveTo(inside + std::copysign(Pulled(std::abs(past), size().height), past));
+  }
+  void End(const Drag& drag) override {
+    drag_.reset();
+    Settle(-drag.velocity.y);
+  }
+  void Released() override {
+    is_touched_ = false;
+    if (is_open_ && !IsMoving()) Settle(0);
+  }
+  bool Wheel(Point way) override {
+    const double offset = std::clamp(offset_ + way.y, 0.0, RestOf(LastRow()));
+    if (offset == offset_) return false;
+    movement_ = {};
+    MoveTo(offset);
+    wheel_rests_ = TimePoint::Now() + kWheelPause;
+    AnimateAfter(kWheelPause);
+    return true;
+  }
+
+  bool Animate(TimePoint now) override {
+    if (wheel_rests_ && now >= *wheel_rests_) {
+      wheel_rests_.reset();
+      if (!is_touched_ && is_open_ && !IsMoving()) Settle(0);
+    }
+    if (!IsMoving()) return false;
+    if (!started_) started_ = now;
+    const double seconds = std::chrono::duration<double>(now - *started_).count();
+    if (const auto* glide = std::get_if<Glide>(&movement_)) {
+      if (seconds < glide->Duration()) return MoveTo(glide->At(seconds)), true;
+    } else if (const auto& spring = std::get<Spring>(movement_); !spring.Done(seconds)) {
+      return MoveTo(spring.At(seconds)), true;
+    }
+    Rest();
+    return false;
+  }
+
+  // --- Scripts ---
+
+  // Jumps, and tells nothing.
+  void SetCurrent(int32_t row) {
+    wanted_ = row;
+    told_ = std::max(0, row);
+    movement_ = {};
+    drag_.reset();
+    is_open_ = false;
+    ShowWanted();
+  }
+  void SetImmediateChange(bool immediate) { props_.immediate_change = immediate; }
+  void SetHeight(float height) {
+    const double rows = offset_ / RowHeight();
+    props_.indicator_height = height;
+    offset_ = rows * RowHeight();
+    movement_ = {};
+    if (is_open_ && !is_touched_) Settle(0);
+    MarkNeedsLayout();
+    MarkNeedsPaint();
+  }
+  void SetBorder(const Border& border) {
+    props_.indicator_border = border;
+    MarkNeedsPaint();
+  }
+  void SetBackground(Color color) {
+    props_.indicator_background = color;
+    if (!background_) return;
+    background_->color = color;
+    background_->MarkNeedsPaint();
+  }
+  template <auto member, typename Handler>
+  void Listen(Handler handler) {
+    handlers_.*member = handler;
+  }
+
+ private:
+  float RowHeight() const { return std::max(1.f, props_.indicator_height); }
+  double Middle() const { return (size().height - RowHeight()) / 2; }
+  double RestOf(int row) const { return static_cast<double>(row) * RowHeight(); }
+  int LastRow() const {
+    int count = background_ && background_->parent() == this ? -1 : 0;
+    for (const RenderObject* child = first_child(); child; child = child->next_sibling()) ++count;
+    return std::max(0, count - 1);
+  }
+  // Kept until there are enough rows.
+  int Current() const { return std::clamp(wanted_, 0, LastRow()); }
+  int NearestTo(double offset) const {
+    return static_cast<int>(
+        std::clamp(std::round(offset / RowHeight()), 0.0, static_cast<double>(LastRow())));
+  }
+
+  // Only what is in view.
+  void FindPlaces(std::vector<Place>& places) const override {
+    double top = Middle() - offset_;
+    for (RenderObject* child = first_child(); child; child = child->next_sibling()) {
+      const bool is_row = child != background_;
+      const double y = is_row ? top : Middle();
+      if (is_row) top += RowHeight();
+      if (y >= size().height) break;
+      if (y + RowHeight() > 0) places.emplace_back(Place{child}).matrix.Translate3d(0, y, 0);
+    }
+  }
+
+  bool IsMoving() const { return !std::holds_alternative<std::monostate>(movement_); }
+  void MoveTo(double offset) {
+    if (offset == offset_) return;
+    offset_ = offset;
+    MarkMoved();
+    if (!std::exchange(is_open_, true) && handlers_.start) vm::CallHandler(handlers_.start, peer_);
+  }
+
+  // To the row that is nearest to where it would come to rest by itself.
+  void Settle(double speed) {
+    const double last = RestOf(LastRow());
+    speed = std::abs(speed) < kLeastGlide
+                ? 0
+                : std::clamp<double>(speed, -kFastestGlide, kFastestGlide);
+    target_ = NearestTo(Glide{.from = offset_, .speed = speed}.End());
+    const double rest = RestOf(target_);
+    const bool is_past_end = offset_ < 0 || offset_ > last;
+    if (is_past_end || std::abs(rest - offset_) < RowHeight()) {
+      movement_ = Spring{offset_, rest, 0};
+    } else {
+      movement_ = Glide::To(offset_, rest);
+    }
+    started_.reset();
+    StartAnimating();
+    if (props_.immediate_change) TellChange();
+  }
+  void Rest() {
+    movement_ = {};
+    MoveTo(RestOf(target_));
+    wanted_ = target_;
+    TellChange();
+    if (std::exchange(is_open_, false) && handlers_.end) vm::CallHandler(handlers_.end, peer_);
+  }
+  void TellChange() {
+    if (std::exchange(told_, target_) == target_ || !handlers_.change) return;
+    vm::CallHandler(handlers_.change, peer_, static_cast<int32_t>(target_));
+  }
+  void ShowWanted() {
+    const double rest = RestOf(Current());
+    if (std::exchange(offset_, rest) != rest) MarkMoved();
+  }
+
+  const Peer peer_;
+  PickerColumnProps props_;
+  PickerHandlers handlers_;
+  IndicatorBackground* background_ = nullptr;  // A child, as soon as it is shown.
+
+  double offset_ = 0;
+  int32_t wanted_;  // May have no row yet.
+  int told_ = 0;    // The last one that the script has set or heard.
+  int target_ = 0;  // Of the movement.
+
+  bool is_open_ = false;  // A movement whose end isn't told.
+  bool is_touched_ = false;
+  std::optional<double> drag_;  // Offset and finger, when they began.
+  std::optional<TimePoint> wheel_rests_;
+  std::variant<std::monostate, Glide, Spring> movement_;
+  std::optional<TimePoint> started_;
+};
+
+void DeclarePickerColumn(Slots& slots) {
+  slots.On<Slot::kMountPickerViewColumn, [](Peer peer, const PickerColumnProps& props,
+                                            const PickerHandlers& handlers, const Children& rows) {
+    return std::make_unique<RenderPickerColumn>(peer, props, handlers, rows);
+  }>();
+  using Column = RenderPickerColumn;
+  slots.On<Slot::kUpdatePickerColumnOnChangeHandler,
+           &Column::Listen<&PickerHandlers::change, OnPeerInt>>();
+  slots.On<Slot::kUpdatePickerColumnOnStartHandler,
+           &Column::Listen<&PickerHandlers::start, OnPeer>>();
+  slots.On<Slot::kUpdatePickerColumnOnEndHandler, &Column::Listen<&PickerHandlers::end, OnPeer>>();
+  slots.On<Slot::kUpdatePickerColumnCurrent, &Column::SetCurrent>();
+  slots.On<Slot::kUpdatePickerColumnImmediateChange, &Column::SetImmediateChange>();
+  slots.On<Slot::kUpdatePickerColumnIndicatorHeight, &Column::SetHeight>();
+  slots.On<Slot::kUpdatePickerColumnIndicatorBorder, &Column::SetBorder>();
+  slots.On<Slot::kUpdatePickerColumnIndicatorBackgroundColor, &Column::SetBackground>();
+  slots.On<Slot::kPickerViewColumnAppendChild,
+           [](Column& column, RenderObject& row) { column.Insert(row, nullptr); }>();
+  slots.On<Slot::kPickerViewColumnInsertChild,
+           [](Column& column, RenderObject& row, RenderObject& before) {
+             column.Insert(row, &before);
+           }>();
+  slots.On<Slot::kPickerViewColumnRemoveChild, &RenderObject::Remove>();
+  slots.On<Slot::kPickerViewColumnUpdateChildren, &Column::SetRows>();
+}
+
+}  // namespace framework

@@ -1,0 +1,71 @@
+#include "tarnwell/widgets/input.h"
+
+#include <cmath>
+
+#include "tarnwell/style/computed_style.h"
+#include "tarnwell/widgets/text_style.h"
+#include "tarnwell/widgets/yoga_node.h"
+
+namespace tarnwell {
+
+Dart_Handle Input::Mount() {
+  InputProps all = props;
+  all.text = TextStyleOf(style());
+  if (std::isnan(all.text.height)) all.text.height = 1;
+  all.text_align = TextAlignOf(style());
+  InputHandlers handlers = handlers_;
+  handlers.mark_dirty = &MarkDirty;
+  if (props.ui_on_keyboard_status_change) {
+    handlers.page_bottom_padding_change = &OnPageBottomPaddingChangeHandler;
+  }
+  return context().slots.Call<Slot::kMountInputRenderObject>(
+      this, all, CreateTextShadows(*this, style()), handlers);
+}
+
+bool Input::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
+  using enum CSSPropertyID;
+  if (id == kTextAlign) {
+    if (IsMounted()) {
+      context().slots.Call<Slot::kUpdateInputTextAlign>(object(), TextAlignOf(style));
+    }
+    return true;
+  }
+  if (!ChangesTextSize(id)) return false;
+  if (IsMounted()) {
+    if (id == kTextShadow) {
+      context().slots.Call<Slot::kUpdateInputTextShadows>(object(),
+                                                          CreateTextShadows(*this, style));
+    } else {
+      SendTextStyle(*this, TextReceiver::kInput, id, style);
+    }
+  }
+  // The box paints it, with its corners and images.
+  return id != kBackgroundColor;
+}
+
+Size Input::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, Size) {
+  if (!IsMounted()) return {-1, -1};
+  const Size size = context().slots.Call<Slot::kMeasureInputRenderObject>(object(), min, available);
+  return {std::ceil(size.width), std::ceil(size.height)};
+}
+
+void Input::MarkDirty(Peer peer) {
+  const YogaNode* node = static_cast<Input*>(peer)->layout_node();
+  if (!node) return;
+  BONodeMarkDirty(node->bo_node());
+  node->NotifyNeedsLayout();
+}
+
+void Input::OnPageBottomPaddingChangeHandler(Peer peer, double padding) {
+  const std::shared_ptr<Window> window = peer->context().window.window.lock();
+  if (!window) return;
+  const auto view_tag = static_cast<int32_t>(peer->view_tag());
+  for (const std::shared_ptr<KeyboardStatus>& status : window->keyboard_status) {
+    // Only the field in focus reports: a movement belongs to the first that does.
+    if (!status || (status->view_tag != 0 && status->view_tag != view_tag)) continue;
+    status->view_tag = view_tag;
+    status->page_bottom_padding = padding;
+  }
+}
+
+}  // namespace tarnwell

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "tarnwell/shadow/components/attribute_table.h"
+
+namespace tarnwell {
+
+// What an element and its widget know of a field.
+struct InputState : InputProps {
+  // What the script believes to be in the field: the text that it has heard or set last. Nothing if
+  // it hears of no changes.
+  std::optional<std::string> believed_value{};
+  bool repeats_value = false;  // The last value was just that.
+};
+
+// A field in which people type. The text style is that of its element.
+class Input final : public Widget, public LayoutMeasurable {
+ public:
+  using Props = InputState;
+  static const Attribute<Props> kAttributes[22];
+
+  Input(WidgetManager& chain, Props given, InputHandlers handlers = {})
+      : Widget(chain, WidgetType::kInput), props(std::move(given)), handlers_(handlers) {}
+
+  std::string Description() const override { return "Input"; }
+  size_t GetAllocationSize() const override { return sizeof(*this); }
+  Dart_Handle Mount() override;
+  bool ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) override;
+
+  Size MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode height_mode,
+                      Size max) override;
+  int32_t GetConstraintsType() const override { return 0; }
+
+  const InputHandlers& handlers() const { return handlers_; }
+  // Stores how far the page has to give way, with the movement of the keyboard.
+  static void OnPageBottomPaddingChangeHandler(Peer peer, double padding);
+
+  Props props;
+
+ private:
+  static void MarkDirty(Peer peer);
+
+  const InputHandlers handlers_;
+};
+
+}  // namespace tarnwell

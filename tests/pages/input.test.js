@@ -1,0 +1,192 @@
+// People type into fields, and scripts hear of it.
+'use strict';
+const { test, before } = require('node:test');
+const { boot, page, el, frame, px, h, tap, drag, type, key, until, eq, ok, WHITE } = require('./page.js');
+
+const FONT = 'font-family:"Noto Sans Mono CJK SC";font-size:20px;line-height:30px;'; // Latin letters are 10 wide.
+
+before(() => boot({ width: 375, height: 667 }));
+
+// A field that writes down what it hears, as ["change", "a", 1, 97].
+function field(style, attributes, names = ['change', 'show', 'complete', 'confirm', 'set', 'selection']) {
+  const input = el('input', FONT + style, null, attributes);
+  const heard = [];
+  const events = {
+    change: 'onKeyboardValueChange', show: 'onKeyboardShow', complete: 'onKeyboardComplete',
+    confirm: 'onKeyboardConfirm', set: 'onSetValueCompleted', selection: 'onKeyboardSelectionChange',
+    line: 'onKeyboardLineChange',
+  };
+  for (const name of names) input[events[name]]((...values) => heard.push([name, ...values]));
+  return { input, heard, take: () => heard.splice(0) };
+}
+
+test('letters, a limit, and a value of the script', async () => {
+  const { root } = await page(1);
+  const { input, take } = field('width:200px', { maxLength: 3 }, ['change', 'set']);
+  root.appendChild(input);
+  input.focus(); // In the tick of the append.
+  await frame();
+  await type('abcd');
+  eq(take(), [['change', 'a', 1, 97], ['change', 'ab', 2, 98], ['change', 'abc', 3, 99]]);
+  input.setAttribute('value', 'x');
+  await frame();
+  eq(take(), [['set', 'x']]);
+  let message;
+  try { input.onKeyboardConfirm(); } catch (error) { message = error.message; }
+  eq(message, 'OnKeyboardConfirm expects 1 parameters');
+});
+
+test('a script that writes back what it hears loses no letters', async () => {
+  const { root } = await page(2);
+  const { input } = field('width:200px', { maxLength: -1 }, []);
+  let last = '';
+  input.onKeyboardValueChange((value) => {
+    last = value;
+    input.setAttribute('value', value);
+  });
+  root.appendChild(input);
+  input.focus();
+  await frame();
+  const text = Array.from({ length: 100 }, (_, i) => String.fromCharCode(97 + i % 26)).join('');
+  for (let i = 0; i < text.length;) {
+    const burst = 1 + Math.floor(Math.random() * 10);
+    await type(text.slice(i, i + burst));
+    i += burst;
+  }
+  eq(last, text);
+  input.setAttribute('value', '');
+  // One letter is taken out, and stays out.
+  input.onKeyboardValueChange((value) => {
+    last = value.replaceAll('h', '');
+    input.setAttribute('value', last);
+  });
+  for (let i = 0; i < 10; i++) await type('shah');
+  ok(!last.includes('h'), last);
+});
+
+test('taps move the focus; enter confirms', async () => {
+  const { root } = await page(3);
+  const names = ['change', 'show', 'complete', 'confirm'];
+  const heard = [];
+  const [a, b] = ['a', 'b'].map((id) => {
+    const one = field('width:200px', {}, []);
+    for (const [name, method] of [['change', 'onKeyboardValueChange'], ['show', 'onKeyboardShow'],
+      ['complete', 'onKeyboardComplete'], ['confirm', 'onKeyboardConfirm']]) {
+      ok(names.includes(name));
+      one.input[method]((text) => heard.push(`${name} ${id} ${text}`));
+    }
+    root.appendChild(one.input);
+    return one.input;
+  });
+  await frame();
+  await tap(50, 15);
+  await type('x');
+  await tap(50, 45);
+  await key('enter');
+  eq(heard.splice(0), ['show a ', 'change a x', 'complete a x', 'show b ', 'confirm b ', 'complete b ']);
+  b.setAttribute('holdKeyboard', true);
+  b.setAttribute('confirmHold', true);
+  await tap(50, 45);
+  await key('enter');
+  await tap(50, 300);
+  eq(heard.splice(0), ['show b ', 'confirm b ']);
+  a.blur();
+});
+
+test('a selection is replaced', async () => {
+  const { root } = await page(4);
+  const { input, take } = field('width:200px', { value: 'hello', selectionStart: 1, selectionEnd: 3 },
+    ['change', 'selection']);
+  root.appendChild(input);
+  input.focus();
+  await frame();
+  await type('X');
+  eq(take(), [['selection', 1, 3], ['change', 'hXlo', 2, 88], ['selection', 2, 2]]);
+  await key('ctrl+a');
+  await key('backspace');
+  eq(take().filter(([name]) => name === 'change'), [['change', '', 0, 8]]);
+});
+
+test('what is copied is pasted, in the order of the keys', async () => {
+  const { root } = await page(7);
+  const { input, take } = field('width:200px', { value: 'hXlo' }, ['change']);
+  root.appendChild(input);
+  input.focus();
+  await frame();
+  await key('ctrl+a', 'ctrl+c', 'end', 'ctrl+v');
+  eq(take(), [['change', 'hXlohXlo', 8, 0]]);
+  // Passwords stay where they are.
+  const secret = field('width:200px', { value: 'bc', password: true }, []);
+  root.appendChild(secret.input);
+  secret.input.focus();
+  await frame();
+  await key('ctrl+a', 'ctrl+c', 'ctrl+v');
+  input.focus();
+  await frame();
+  await key('ctrl+a', 'ctrl+v');
+  eq(take(), [['change', 'hXlo', 4, 0]]);
+});
+
+test('a password shows a dot for each character', async () => {
+  const { root } = await page(8);
+  const [row] = ['a👍', 'bc'].map((value) => {
+    const { input } = field('width:200px', { value, password: true }, []);
+    root.appendChild(input);
+    return input;
+  });
+  await frame();
+  eq(await h(row), 30);
+  let dark = 0;
+  for (let y = 0; y < 30; y++) {
+    for (let x = 0; x < 60; x++) {
+      eq(px(x, y), px(x, y + 30));
+      if (px(x, y)[0] < 100) dark++;
+      if (x >= 40) eq(px(x, y), WHITE);
+    }
+  }
+  ok(dark > 10, `${dark}`);
+});
+
+test('a column rests on a row', async () => {
+  const { root } = await page(9);
+  const column = el('picker-view-column', 'width:100px;height:250px', null);
+  const heard = [];
+  column.setIndicatorStyle('height:50px');
+  column.onChangeEvent((row) => heard.push(row));
+  for (let i = 0; i < 10; i++) column.appendChild(el('view', `background-color:rgb(${i * 20},0,0)`, null));
+  root.appendChild(column);
+  await frame();
+  eq(px(50, 125), [0, 0, 0]);
+  await drag([50, 125], [50, 65]);
+  await until(() => heard.length > 0, () => 'no change');
+  eq(heard, [1]);
+  await frame();
+  eq([px(50, 99), px(50, 101), px(50, 149), px(50, 151)], [[0, 0, 0], [20, 0, 0], [20, 0, 0], [40, 0, 0]]);
+});
+
+test('fields of many lines grow with their text', async () => {
+  const { root } = await page(5);
+  const { input } = field('width:50px', { maxLines: true, autoHeight: true }, ['line']);
+  root.appendChild(input);
+  input.focus();
+  await frame();
+  eq(await h(input), 30);
+  await type('aaaa bbbb cccc');
+  await frame();
+  eq(await h(input), 90);
+  input.setAttribute('autoHeight', false);
+  await frame();
+  await frame();
+  eq(await h(input), 60);
+});
+
+test('text begins inside the padding, in the corners is the page', async () => {
+  const { root } = await page(6);
+  const { input } = field('width:200px;border-radius:10px;padding:5px 20px;background-color:#eee',
+    { value: '■■' }, []);
+  root.appendChild(input);
+  await frame();
+  eq(px(0, 0), WHITE);
+  eq(px(19, 20), [238, 238, 238]);
+  ok(px(30, 20)[0] < 100, `${px(30, 20)}`);
+});
