@@ -10,7 +10,8 @@ if(SANITIZE)
   add_compile_options(-O1 -g1 -fno-omit-frame-pointer -fsanitize=${SANITIZE})
   add_link_options(-fsanitize=${SANITIZE})
   if(SANITIZE MATCHES undefined)
-    add_compile_options(-fno-sanitize-recover=undefined)
+    # What Node hands out has no type information that the check "vptr" could read.
+    add_compile_options(-fno-sanitize-recover=undefined -fno-sanitize=vptr)
   endif()
 endif()
 
@@ -95,10 +96,6 @@ endif()
 function(uses_node target)
   # Behind the system's folders, for Node's headers bring a zlib.h and an OpenSSL of their own.
   target_compile_options(${target} PRIVATE -idirafter ${NODE_INCLUDE_DIR})
-  if(SANITIZE MATCHES undefined)
-    # The check wants type information, and V8 is built without.
-    target_compile_options(${target} PRIVATE -fno-sanitize=vptr)
-  endif()
 endfunction()
 
 # node_addon(NAME SOURCES file... LINK library...): a shared library NAME.node in bin/.
