@@ -53,7 +53,7 @@ void SnapshotNode(RenderObject& node, ImageByteFormat format, ByteCompletion* co
                   OnSnapshot handler) {
   node.window().snapshots().Request(
       node, format, [completion, handler](uint32_t, uint32_t, std::vector<uint8_t> bytes) {
-        vm::CallHandler(handler, completion, ByteSpan(bytes));
+        if (handler) vm::CallHandler(handler, completion, ByteSpan(bytes));
       });
 }
 
@@ -62,6 +62,7 @@ void SnapshotWindow(SplashRequest* request, OnSplashSnapshot handler) {
   window.snapshots().Request(
       window.pages(), ImageByteFormat::kRawRgba,
       [request, handler](uint32_t width, uint32_t height, std::vector<uint8_t> bytes) {
+        if (!handler) return;
         vm::CallHandler(handler, request, static_cast<int32_t>(width), static_cast<int32_t>(height),
                         ByteSpan(bytes));
       });
@@ -69,7 +70,7 @@ void SnapshotWindow(SplashRequest* request, OnSplashSnapshot handler) {
 
 // There is no network on this side.
 void RequestNothing(uint32_t id, Utf8 /*url*/, OnHttpResponse handler) {
-  vm::CallHandler(handler, Window::Current().runtime(), id, ByteSpan());
+  if (handler) vm::CallHandler(handler, Window::Current().runtime(), id, ByteSpan());
 }
 
 }  // namespace
