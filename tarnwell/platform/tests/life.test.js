@@ -57,7 +57,10 @@ test('what scripts drop goes', async () => {
   await page(1000); // The harness holds the last one.
   await collect();
   eq(gone, 5 * count);
-  ok(process.memoryUsage().rss < after_five + 30e6, `${(process.memoryUsage().rss - after_five) / 1e6} MB more`);
+  // The address sanitizer keeps memory that has been freed.
+  if (process.env.ASAN_OPTIONS) return;
+  const more = process.memoryUsage().rss - after_five;
+  ok(more < 30e6, `${more / 1e6} MB more`);
 });
 
 test('trees of any depth and width go without taking the stack', async () => {

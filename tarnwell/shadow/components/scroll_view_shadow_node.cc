@@ -331,12 +331,6 @@ constexpr binding::ScriptMember kMembers[] = {
     Method<&ScrollIntoView>("scrollIntoView", 1,
                             "scrollView.scrollIntoView expects at least one argument"),
     Method<&ScrollTo>("scrollTo"),
-    Method<&HoldPosition>("holdPosition"),
-    Method<&RequestRefresher<&ScrollView::RequestRefresherRefresh, kRefresh>>(kRefresh),
-    Method<&RequestRefresher<&ScrollView::RequestRefresherTwoLevel, kTwoLevel>>(kTwoLevel),
-    Method<[](Node& node, binding::ScriptFunctionPtr callback) {
-      node.GetScrollPosition(std::move(callback));
-    }>("getScrollPosition"),
     Method<&Listen<&Node::on_scroll_start, Slot::kScrollViewSetScrollStartCallback,
                    &ScrollViewHandlers::scroll_start, kTellStart>>(
         "onScrollStartEvent", 1, "onScrollStartEvent requires 1 argument", 1),
@@ -356,6 +350,12 @@ constexpr binding::ScriptMember kMembers[] = {
     Method<&binding::SetCallback<&Node::on_abort>>("onRefresherAbortEvent", 1,
                                                    "onRefresherAbortEvent requires 1 argument", 1),
     kEvents[6].script,
+    Method<&HoldPosition>("holdPosition"),
+    Method<&RequestRefresher<&ScrollView::RequestRefresherRefresh, kRefresh>>(kRefresh),
+    Method<&RequestRefresher<&ScrollView::RequestRefresherTwoLevel, kTwoLevel>>(kTwoLevel),
+    Method<[](Node& node, binding::ScriptFunctionPtr callback) {
+      node.GetScrollPosition(std::move(callback));
+    }>("getScrollPosition"),
 };
 
 }  // namespace
