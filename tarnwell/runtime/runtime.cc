@@ -137,17 +137,18 @@ void Runtime::ForgetWindow(int32_t window_id) {
   ShutDownWindow(window_id, std::move(context));
 }
 
-// The window has left the registry, so its id is free already.
+// The window has left the registry, so its id is free already. Tasks may be copied on their way,
+// and the last copy may go on any thread: so they share the window, which ends here.
 void Runtime::ShutDownWindow(int32_t id, WindowContext context) {
   router_->ForgetWindow(id);
-  const base::RefPtr<base::TaskRunner> ui_runner = task_runners_.ui;
-  base::TaskRunner::RunNowOrPostTask(ui_runner, [self = base::RefPtr<Runtime>(this), id,
-                                                 window = std::move(context.window)]() mutable {
-    window->Shutdown();
-    window = nullptr;
-    self->NotifyWindowDestroy(id);
-    if (const auto client = self->http_client()) client->ForgetClosedWindows();
-  });
+  base::TaskRunner::RunNowOrPostTask(
+      task_runners_.ui, [self = base::RefPtr<Runtime>(this), id,
+                         shared = std::make_shared<WindowContext>(std::move(context))] {
+        shared->window->Shutdown();
+        shared->window = nullptr;
+        self->NotifyWindowDestroy(id);
+        if (const auto client = self->http_client()) client->ForgetClosedWindows();
+      });
 }
 
 void Runtime::UpdateWindowViewport(int32_t window_id, float width, float height) {
