@@ -32,7 +32,7 @@ test('random calls', async () => {
   ];
 
   const cyclic = { list: [1, , 'a'] };
-  cyclic.self = cyclic.list[3] = cyclic;
+  cyclic.self = cyclic;
   const detached = new ArrayBuffer(8);
   structuredClone(detached, { transfer: [detached] });
   const revoked = Proxy.revocable([], {});
@@ -78,6 +78,11 @@ test('random calls', async () => {
       await new Promise(setImmediate);
     }
   }
+
+  // These would never end, or take all memory. Once is enough, for they take their time.
+  const twice = {};
+  twice.left = twice.right = twice;
+  elements[0].setAttributes({ twice, long: Array(2 ** 32 - 1) });
 
   const parents = [...elements, ...fragments];
   for (const parent of parents) {
