@@ -91,7 +91,12 @@ TEST_F(ProgramTest, ErrorsOfTheProgramComeBackWithItsDestructorsRun) {
   EXPECT_EQ("no way", Text(Dart_ErrorGetException(error)));
 
   EXPECT_THAT(Text(Call(App(), "fail", {String("C++")})), HasSubstr("a C++ exception"));
+  // The thread sanitizer knows 65,536 frames at most, and the whole stack has room for more.
+  uintptr_t& limit = vm::Thread::Current().stack_limit;
+  const uintptr_t own_limit = limit;
+  limit = reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) - (1 << 20);
   EXPECT_THAT(Text(Call(App(), "recurse", {Int(1)})), HasSubstr("Stack overflow."));
+  limit = own_limit;
   EXPECT_THAT(Text(Call(App(), "attempt", {Dart_GetField(App(), "fail"), String("caught me")})),
               StartsWith("caught Unhandled exception:\ncaught me"));
 }
