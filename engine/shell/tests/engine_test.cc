@@ -183,7 +183,7 @@ TEST_F(EngineTest, AnUpdateIsAppliedBeforeTheProgramStarts) {
     testing::internal::CaptureStderr();
     {
       TestWindow window({}, {.command_line = {"app", "--use-aot-reload", path_switch.c_str()}});
-      window.WaitForTexts(1);
+      window.WaitForTexts(2);  // the last is its size: nothing is printed after the window's end
       EXPECT_EQ(printed, window.printed()[0]);
     }
     EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(result));
