@@ -145,7 +145,7 @@ async function drag([x, y], [to_x, to_y]) {
     await sleep(8);
     shell.dispatchTouchMoveEvent(WINDOW, x + (to_x - x) * i / 10, y + (to_y - y) * i / 10);
   }
-  await sleep(50);
+  await sleep(80); // A rest of 50 counts, and timers are not that exact.
   shell.dispatchTouchEndEvent(WINDOW, to_x, to_y);
   await frame();
 }
