@@ -92,6 +92,10 @@ void Focus::Copy(const std::u16string& text) {
       vm::NewTypedData(kDartUint8, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}));
 }
 
+void Focus::Covered(const RenderObject& page) {
+  if (field_ && PageOf(*field_) == &page) TakeFrom(*field_);
+}
+
 void Focus::Tapped(const std::vector<const RenderObject*>& path) {
   if (!field_ || field_->props().hold_keyboard) return;
   if (std::ranges::find(path, static_cast<const RenderObject*>(field_)) == path.end()) {

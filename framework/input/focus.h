@@ -32,6 +32,8 @@ class Focus {
 
   // A tap on something else takes the focus away.
   void Tapped(const std::vector<const RenderObject*>& path);
+  // So does a page that comes on top of the field's.
+  void Covered(const RenderObject& page);
 
   // In pixels of the screen.
   void KeyboardStatusChanged(double end_height);

@@ -4,7 +4,9 @@
 #include <chrono>
 #include <utility>
 
+#include "framework/input/focus.h"
 #include "framework/paint/painter.h"
+#include "framework/window.h"
 
 namespace framework {
 
@@ -46,6 +48,7 @@ void Page::Shift(double x) {
 
 void Page::Show(bool shown) {
   if (std::exchange(is_shown_, shown) != shown) MarkContentChanged();
+  if (!shown) window().focus().Covered(*this);
 }
 
 void Page::Paint(Painter& painter) {

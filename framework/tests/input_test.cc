@@ -28,6 +28,7 @@ class Field : public Element {
     if (part != kContent) return Element::Make(part, child);
     const InputHandlers handlers{
         .input = [](Peer, Utf8 text, uint32_t, uint32_t) { told.emplace_back(text); },
+        .blur = [](Peer, Utf8, Utf8, Utf8) { told.push_back("blur"); },
         .composition_start = [](Peer, Utf8 text) { told.push_back("start " + std::string(text)); },
         .composition_end = [](Peer, Utf8 text) { told.push_back("end " + std::string(text)); },
         .composition_update = [](Peer,
@@ -106,6 +107,17 @@ TEST(InputTest, PagesMakeRoomForTheKeyboard) {
     EXPECT_EQ((Texts{"height 0", "padding 0"}), fixture.Told());
     EXPECT_EQ(570, fixture.field.Top());
   }
+}
+
+TEST(InputTest, APageOnTopTakesTheFocus) {
+  Fixture fixture;
+  Element next(fixture.window);
+  next.Width(375).Height(667);
+  fixture.window.Show(next, RouteType::kNavigateTo, 2);
+  fixture.window.Settle();
+  EXPECT_EQ((Texts{"blur"}), fixture.Told());
+  fixture.window.Send("flutter/textinput", "a");
+  EXPECT_EQ(Texts(), fixture.Told());
 }
 
 TEST(InputTest, ComposesText) {

@@ -16,17 +16,17 @@ using binding::PlainJSValue;
 using testing::ElementsAre;
 using testing::StartsWith;
 
-class PickerViewColumnTest : public testing::Test {
+class ElementTest : public testing::Test {
  protected:
-  PickerViewColumnTest()
-      : column(NodeFactory::Create(base::AtomString::FromUtf8("empty"),
-                                   base::AtomString::FromUtf8("picker-view-column"), page.tree())) {
-    node().SetId(base::AtomString::FromUtf8("c"));
+  ElementTest(std::string_view tag, std::string_view id)
+      : element(NodeFactory::Create(base::AtomString::FromUtf8("empty"),
+                                    base::AtomString::FromUtf8(tag), page.tree())) {
+    node().SetId(base::AtomString::FromUtf8(id));
     page.root().AppendChild(node());
     page.Update();
   }
 
-  ShadowNode& node() { return static_cast<ShadowNode&>(*column); }
+  ShadowNode& node() { return static_cast<ShadowNode&>(*element); }
 
   // As a script does it; an Error as its message.
   std::string Call(std::string_view name, std::vector<PlainJSValue> arguments) {
@@ -46,12 +46,22 @@ class PickerViewColumnTest : public testing::Test {
     return "no such member";
   }
 
+  WidgetDocument page;
+  const base::RefPtr<Node> element;
+};
+
+class PickerViewColumnTest : public ElementTest {
+ protected:
+  PickerViewColumnTest() : ElementTest("picker-view-column", "c") {}
+
   std::vector<std::string> CallsOfIndicator(const char* style) {
     return page.CallsOf([&] { Call("setIndicatorStyle", {style}); });
   }
+};
 
-  WidgetDocument page;
-  const base::RefPtr<Node> column;
+class InputTest : public ElementTest {
+ protected:
+  InputTest() : ElementTest("input", "i") {}
 };
 
 TEST_F(PickerViewColumnTest, TheIndicatorSendsWhatDiffers) {
@@ -101,6 +111,30 @@ TEST_F(PickerViewColumnTest, MethodsCheckWhatTheyGet) {
     EXPECT_EQ(found, error);
     EXPECT_EQ(calls, slot_call.empty() ? std::vector<std::string>() : std::vector{slot_call});
   }
+}
+
+// Weight, colour and size.
+TEST_F(InputTest, ThePlaceholderHasAStyle) {
+  std::vector<std::string> told;
+  css::SetDeveloperLogHandler([&](auto, const std::string& text) { told.push_back(text); });
+  const struct {
+    PlainJSValue style;
+    std::string slot_call;
+  } kCases[] = {
+      {"color:red", "UpdateInputPlaceholderStyle(i.Input, 3, #ffff0000, 16)"},
+      {"font-size:20px", "UpdateInputPlaceholderStyle(i.Input, 3, #ff808080, 20)"},
+      {"width:10px", "UpdateInputPlaceholderStyle(i.Input, 3, #ff808080, 16)"},
+      {PlainJSValue::Object{{"fontWeight", "bold"}},
+       "UpdateInputPlaceholderStyle(i.Input, 6, #ff808080, 16)"},
+  };
+  for (const auto& [style, slot_call] : kCases) {
+    EXPECT_THAT(page.CallsOf([&] {
+      node().SetAttributes({{"placeholderStyle", style}});
+    }),
+                ElementsAre(slot_call));
+  }
+  EXPECT_THAT(told, ElementsAre("[input] placeholder-style unsupported kWidth"));
+  css::SetDeveloperLogHandler(nullptr);
 }
 
 }  // namespace
