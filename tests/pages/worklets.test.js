@@ -80,6 +80,13 @@ test('a worklet moves an element', async () => {
   box.updateStyle('height:20px');
   await frame();
   eq([px(110, 10), px(110, 30)], [RED, WHITE]);
+  eq(await ui(() => {
+    try {
+      workletUIModule.scrollTo(jsThis._closure.ref, { offset: 1 });
+    } catch ({ message }) {
+      return message;
+    }
+  }, { ref: box.ref }), 'ScrollviewContext.scrollTo fail: can not find ScrollView node');
   const rect = await ui(() => workletUIModule.getBoundingClientRect(jsThis._closure.ref), { ref: box.ref });
   eq([rect.width, rect.height], [50, 20]);
 });

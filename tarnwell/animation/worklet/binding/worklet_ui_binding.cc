@@ -16,6 +16,8 @@
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/renderer/router.h"
 #include "tarnwell/runtime/runtime.h"
+#include "tarnwell/widgets/scroll_view.h"
+#include "tarnwell/widgets/snapshot.h"
 #include "tarnwell/widgets/style_builder.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
@@ -134,6 +136,49 @@ PlainJSValue GetBoundingClientRect(WorkletUIBinding&, const AnimatedRefBinding* 
   return ObjectOfRect(rect);
 }
 
+// The element's own widget, inside its window. Nothing happens if one of them has gone; another
+// kind of widget is an error.
+template <class W>
+void WithWidget(const std::shared_ptr<Window>& window, uint32_t view_tag, WidgetType type,
+                const char* complaint, const std::function<void(W&)>& task) {
+  WidgetManager* chain = ChainOf(window, view_tag);
+  if (!chain) return;
+  Widget* widget = chain->Get(WidgetIdentifier::kConcreteWidget);
+  if (!widget || widget->type() != type) throw ScriptError{complaint};
+  window->RunInIsolate([&](Window&) { task(static_cast<W&>(*widget)); });
+}
+
+void ScrollTo(WorkletUIBinding&, const AnimatedRefBinding* element, const PlainJSValue& options) {
+  if (!element) return;
+  const std::string* easing = options["easingFunction"].As<std::string>();
+  const ScrollToOptions where{
+      .offset = static_cast<float>(options["offset"].ToNumber()),
+      .animated = options["animated"].ToBoolean(),
+      .duration_ms = base::SaturatedCast<uint32_t>(options["duration"].ToNumber()),
+      .easing = easing ? *easing : std::string()};
+  WithWidget<ScrollView>(element->ref.window.window.lock(), element->ref.view_tag,
+                         WidgetType::kScrollView,
+                         "ScrollviewContext.scrollTo fail: can not find ScrollView node",
+                         [&](ScrollView& view) { view.ApplyScrollTo(where); });
+}
+
+// Of a "ref" and a word, or of a window, a view tag and an object with the word.
+void SnapshotChangeMode(WorkletUIBinding&, ScriptCall& call) {
+  const bool by_tag = call.count() == 3 && call.Kind(2) == binding::ValueKind::kObject;
+  const auto* element = by_tag ? nullptr : call.Argument<AnimatedRefBinding*>(0);
+  if (!by_tag && !element) return;
+  const PlainJSValue mode =
+      by_tag ? call.Argument<PlainJSValue>(2)["mode"] : call.Argument<PlainJSValue>(1);
+  const auto window =
+      by_tag ? WindowOf(call, call.Argument<int32_t>(0)) : element->ref.window.window.lock();
+  const uint32_t view_tag = by_tag ? call.Argument<uint32_t>(1) : element->ref.view_tag;
+  const std::string* word = mode.As<std::string>();
+  WithWidget<Snapshot>(
+      window, view_tag, WidgetType::kSnapshot,
+      "SnapshotContext.changeMode fail: can not find Snapshot node",
+      [&](Snapshot& snapshot) { snapshot.ApplyAllowSnapshotting(word && *word == "picture"); });
+}
+
 // --- Routes ---
 
 template <auto operation>
@@ -171,9 +216,9 @@ constexpr ScriptMember kMembers[] = {
     Method<&ToRouter<&Router::StopUserGesture>>("stopUserGesture"),
     Method<&ToRouter<&Router::NavigatorPop>>("navigatorPop"),
     Method<&UpdateAnimationController>("updateAnimationController"),
-    {"snapshotChangeMode"},
+    Method<&SnapshotChangeMode>("snapshotChangeMode"),
     Method<&GetBoundingClientRect>("getBoundingClientRect"),
-    {"scrollTo"},
+    Method<&ScrollTo>("scrollTo"),
 };
 
 const ScriptClass WorkletUIBinding::kClass{"WorkletUIBinding", {kMembers}};
