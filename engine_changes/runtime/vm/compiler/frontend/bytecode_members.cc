@@ -187,7 +187,12 @@ void BytecodeReaderHelper::ReadFields(Class& klass, const Class* old_class, bool
       field.index = field.is_static && field.is_const ? group_.AddStaticField(field.initial_value)
                                                       : old->index;
       field.is_virtual = old->is_virtual;
-      if (field.is_virtual) virtual_fields[2 * field.index] = field.value();
+      // Those of the class's own stand behind the inherited ones. An attempt to read the class that
+      // failed may have left some.
+      if (field.is_virtual) {
+        field.index = virtual_fields.size() / 2;
+        virtual_fields.insert(virtual_fields.end(), {field.value(), SmallInteger(0)});
+      }
       fields[old_place->second] = field.value();
     } else {
       if (field.is_static) {
