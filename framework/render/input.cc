@@ -633,7 +633,7 @@ void RenderInput::Move(const Drag& drag) {
 
 void RenderInput::Changed(Change change) {
   if (change == Change::kNothing) return;
-  if (change != Change::kSize || !props_.is_multi_line) placeholder_ = {};
+  placeholder_ = {};
   MarkNeedsPaint();
   if (change != Change::kSize || !handlers_.mark_dirty || measured_ == Size()) return;
   const Size before = measured_;
