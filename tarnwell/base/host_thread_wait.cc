@@ -59,6 +59,13 @@ void HostThreadWait::SetThread(RefPtr<TaskRunner> host) {
   state.ended = false;
 }
 
+void HostThreadWait::ForgetThread(const RefPtr<TaskRunner>& host) {
+  State& state = TheState();
+  RefPtr<TaskRunner> forgotten;  // Goes behind the lock.
+  std::lock_guard lock(state.mutex);
+  if (state.host == host) std::swap(state.host, forgotten);
+}
+
 bool HostThreadWait::Run(Closure task) {
   State& state = TheState();
   std::unique_lock lock(state.mutex);

@@ -23,6 +23,9 @@ class HostThreadWait {
   // Begins anew after End. None: nobody can run anything there.
   static void SetThread(RefPtr<TaskRunner> host);
 
+  // Does nothing if another one has come since.
+  static void ForgetThread(const RefPtr<TaskRunner>& host);
+
   // Any thread: returns when the host's thread has run the task, waiting or not. False: it didn't,
   // or End came while it ran. So what the task uses is shared with it, and no variable of the
   // caller's.

@@ -27,6 +27,7 @@ void Animator::AttachToEngine(base::RefPtr<FlutterEngine> engine) {
 }
 
 base::Subscription Animator::AddFrameCallback(FrameCallback callback) {
+  if (!callback) return {};
   const auto entry = std::make_shared<const FrameCallback>(std::move(callback));
   frame_callbacks_.push_back(entry);
   return base::Subscription([weak = weak_from_this(), entry] {
@@ -35,7 +36,7 @@ base::Subscription Animator::AddFrameCallback(FrameCallback callback) {
 }
 
 void Animator::ScheduleIdleCallback(IdleCallback callback) {
-  idle_callbacks_.push_back(std::move(callback));
+  if (callback) idle_callbacks_.push_back(std::move(callback));
 }
 
 void Animator::ScheduleFrame() {

@@ -41,7 +41,10 @@ void LoadResourceAsync(RuntimeHandle* handle, WindowHandle* window_handle, Utf8 
                        int32_t callback_id) {
   const WindowRef window = window_handle ? window_handle->window : WindowRef();
   const auto deliver = [window, callback_id](const Buffer& buffer) {
-    if (!window.data) return;
+    if (!window.data) {
+      TARNWELL_LOG(kWarning) << "loadResourceAsync fail: window is null";
+      return;
+    }
     Deliver(window, "loadResourceAsync", [callback_id, buffer](Window& window) {
       window.data()->slots.Call<Slot::kDeliverResource>(callback_id, NewExternalBytes(buffer));
     });
@@ -65,7 +68,9 @@ void ForwardHttpGet(RuntimeHandle* handle, WindowHandle* window_handle, Utf8 url
   const base::RefPtr<Runtime> runtime = handle ? handle->runtime.Lock() : nullptr;
   if (!runtime) {
     TARNWELL_LOG(kWarning) << "forwardHttpGet url:" << url << " fail: runtime is null";
-    window->data()->slots.Call<Slot::kDeliverHttpBody>(Dart_Null_DL(), callback);
+    window->RunInIsolate([callback](Window& window) {
+      window.data()->slots.Call<Slot::kDeliverHttpBody>(Dart_Null_DL(), callback);
+    });
     return;
   }
   runtime->GetHttpClient()->Request(

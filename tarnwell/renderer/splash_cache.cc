@@ -9,8 +9,8 @@
 #include <filesystem>
 #include <fstream>
 #include <iomanip>
-#include <iterator>
 #include <optional>
+#include <sstream>
 #include <vector>
 
 #include "tarnwell/base/logging.h"
@@ -145,19 +145,24 @@ DataOrNull GetSplashCacheImage(Utf8 shell_name, Utf8 page_key, int32_t color_sch
   if (!name) return Dart_Null_DL();
   const std::filesystem::path directory = CacheDirectory(), path = directory / *name;
   std::error_code error;
-  if (!std::filesystem::exists(path, error)) {
+  const std::filesystem::file_status status = std::filesystem::status(path, error);
+  if (!std::filesystem::status_known(status)) {
+    TARNWELL_LOG(kError) << "GetSplashCacheImage: failed to check file existance";
+    return Dart_Null_DL();
+  }
+  if (!std::filesystem::exists(status)) {
     TARNWELL_LOG(kWarning) << "GetSplashCacheImage: splash file does not exist, path:" << path;
     return Dart_Null_DL();
   }
+  std::ostringstream content;  // Asked for its state: a read error must not throw.
   std::ifstream in(path, std::ios::binary);
-  if (!IsOurs(directory) || !in) {
+  if (!IsOurs(directory) || !std::filesystem::is_regular_file(status) || !(content << in.rdbuf())) {
     TARNWELL_LOG(kWarning) << "GetSplashCacheImage: failed to open file";
     return Dart_Null_DL();
   }
-  using Bytes = std::vector<uint8_t>;
-  const auto bytes = std::make_shared<const Bytes>(std::istreambuf_iterator<char>(in),
-                                                   std::istreambuf_iterator<char>());
-  return NewExternalData(kDartUint8, *bytes, bytes);
+  const auto bytes = std::make_shared<const std::string>(std::move(content).str());
+  return NewExternalData(kDartUint8,
+                         {reinterpret_cast<const uint8_t*>(bytes->data()), bytes->size()}, bytes);
 }
 
 }  // namespace tarnwell

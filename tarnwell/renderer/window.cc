@@ -62,22 +62,16 @@ WorkletEvents* Window::worklet_events() const {
 
 void Window::RunInIsolate(std::function<void(Window&)> task) {
   if (is_shut_down_) return;
-  if (!engine_) {
-    pending_tasks_.push_back(std::move(task));
-    return;
-  }
   const auto kept = shared_from_this();
-  engine_->RunInIsolate([&] { task(*this); });
+  if (engine_ && engine_->RunInIsolate([&] { task(*this); })) return;
+  // Where the isolate has ended, the id of its window may have been given again: to one that comes.
+  pending_tasks_.push_back(std::move(task));
 }
 
 void Window::OnReady(base::RefPtr<FlutterEngine> engine) {
   engine_ = std::move(engine);
   animator_->AttachToEngine(engine_);
-  while (!pending_tasks_.empty()) {
-    const std::function<void(Window&)> task = std::move(pending_tasks_.front());
-    pending_tasks_.pop_front();
-    RunInIsolate(task);
-  }
+  for (const auto& task : std::exchange(pending_tasks_, {})) RunInIsolate(task);
 }
 
 void Window::Shutdown() {

@@ -22,7 +22,7 @@ void WindowData::DispatchViewportEventImpl(Size viewport, EdgeInsets insets) {
                       << insets.bottom << "]";
   {
     std::lock_guard lock(mutex_);
-    if (has_size_ && viewport == metrics_.viewport && insets == metrics_.safe_area) {
+    if (viewport == metrics_.viewport && insets == metrics_.safe_area) {
       TARNWELL_LOG(kInfo)
           << "DispatchViewportEventImpl: skip due to same viewport and safearea_insets";
       return;

@@ -19,7 +19,7 @@ RuntimeHolder::RuntimeHolder(std::shared_ptr<EmbedderDelegate> delegate)
   });
 }
 
-RuntimeHolder::~RuntimeHolder() { base::HostThreadWait::SetThread(nullptr); }
+RuntimeHolder::~RuntimeHolder() { base::HostThreadWait::ForgetThread(js_runner_); }
 
 base::RefPtr<Runtime> RuntimeHolder::runtime() const {
   std::lock_guard lock(mutex_);

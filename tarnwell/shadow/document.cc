@@ -1,4 +1,5 @@
 #include "tarnwell/shadow/document.h"
+#include "tarnwell/base/logging.h"
 
 #include <utility>
 
@@ -49,8 +50,7 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
       link_(std::make_shared<Link>(this, runtime.task_runners().js)),
       scheduler_(std::make_shared<Scheduler>(runtime.task_runners().js, runtime.task_runners().ui,
                                              RunIn(window_))),
-      sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime),
-                                         flags,
+      sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime), flags,
                                          base::MakeRefCounted<CSSAnimationController>(
                                              runtime.GetWeakPtr(), window_, runtime.task_runners())
                                              .get())),
@@ -61,7 +61,7 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
               .scheduler = scheduler_,
               .feature_flags = flags,
               .color_scheme = runtime.color_scheme(),
-              .supports_dark_mode = runtime.enable_dark_mode(),
+              .supports_dark_mode = true,  // asked when it changes
               .preload_image = [preloader = image_preloader_](
                                    const std::string& url) { preloader->PreloadImage(url); },
               .runtime = runtime.GetWeakPtr()},
@@ -82,8 +82,15 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
       window_.data->SubscribeViewportEvent([link = link_](Size size, EdgeInsets safe_area) {
         Link::Post(link, [size, safe_area](Document& self) { self.SetViewport(size, safe_area); });
       }));
-  subscriptions_.push_back(runtime.OnBrightnessChanged(
-      [this](ColorScheme scheme) { tree_->style_engine().SetColorScheme(scheme); }));
+  subscriptions_.push_back(
+      runtime.OnBrightnessChanged([this, weak = runtime.GetWeakPtr()](ColorScheme scheme) {
+        const base::RefPtr<Runtime> runtime = weak.Lock();
+        if (runtime && runtime->enable_dark_mode()) {
+          tree_->style_engine().SetColorScheme(scheme);
+        } else {
+          TARNWELL_LOG(kInfo) << "OnPlatformBrightnessChanged RefreshRules: dark mode not support";
+        }
+      }));
   subscriptions_.push_back(runtime.OnAccessibilityChanged(
       [this](bool enabled) { tree_->SetAccessibilityEnabled(enabled); }));
 }

@@ -17,7 +17,7 @@ PageContext::PageContext(ScriptCall& call)
 
 PageContext::~PageContext() {
   TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] delete PageContext " << id_;
-  if (state_ != State::kPushed) return;
+  // Also one that never started: its event would wait, and touches with it.
   if (const auto runtime = this->runtime().Lock()) runtime->router().ForgetPage(id_);
 }
 
