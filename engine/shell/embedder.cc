@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,10 +14,38 @@
 
 namespace engine {
 
+namespace {
+
+// The way to those callbacks of the host that come on the UI thread, which nobody waits for. After
+// the shutdown they don't come any more.
+class HostLink {
+ public:
+  explicit HostLink(void* user_data) : user_data_(user_data) {}
+
+  template <typename Callback>
+  void Call(Callback callback) {
+    // One may lead to another: what is created prints.
+    const std::lock_guard lock(mutex_);
+    if (is_open_) callback(user_data_);
+  }
+  void Close() {
+    const std::lock_guard lock(mutex_);
+    is_open_ = false;
+  }
+
+ private:
+  std::recursive_mutex mutex_;
+  bool is_open_ = true;
+  void* const user_data_;
+};
+
+}  // namespace
+
 struct EmbedderEngine {
   std::shared_ptr<Shell> shell;
   const vm::ProgramImage* image;
   std::shared_ptr<class EmbedderVsync> vsync;
+  std::shared_ptr<HostLink> host;
 };
 
 namespace {
@@ -62,12 +91,13 @@ class SoftwareSurface final : public Surface {
 // Ticks that the host gives, each for the request with its number. UI thread.
 class EmbedderVsync {
  public:
-  EmbedderVsync(void (*request)(void*, intptr_t), void* user_data)
-      : request_(request), user_data_(user_data) {}
+  EmbedderVsync(void (*request)(void*, intptr_t), std::shared_ptr<HostLink> host)
+      : request_(request), host_(std::move(host)) {}
 
   void AwaitVsync(VsyncWaiter::Callback callback) {
     waiting_ = std::move(callback);
-    request_(user_data_, ++baton_);
+    ++baton_;
+    host_->Call([this](void* user_data) { request_(user_data, baton_); });
   }
   void OnVsync(intptr_t baton, base::TimePoint start, base::TimePoint target) {
     if (baton != baton_ || !waiting_) return;
@@ -76,7 +106,7 @@ class EmbedderVsync {
 
  private:
   void (*const request_)(void*, intptr_t);
-  void* const user_data_;
+  const std::shared_ptr<HostLink> host_;
   VsyncWaiter::Callback waiting_;
   intptr_t baton_ = 0;
 };
@@ -122,7 +152,7 @@ std::vector<std::string> Texts(int count, const char* const* texts) {
 
 using Args = FlutterProjectArgs;
 
-Settings MakeSettings(const Args* args, void* user_data) {
+Settings MakeSettings(const Args* args, const std::shared_ptr<HostLink>& host) {
   Settings settings = SettingsFromCommandLine(
       Texts(Given(args, &Args::command_line_argc), Given(args, &Args::command_line_argv)));
   if (const char* path = Given(args, &Args::icu_data_path)) settings.icu_data_path = path;
@@ -135,13 +165,15 @@ Settings MakeSettings(const Args* args, void* user_data) {
   ApplyUpdateDescription(settings);
 
   if (const auto callback = Given(args, &Args::root_isolate_create_callback)) {
-    settings.root_isolate_create_callback = [callback, user_data] { callback(user_data); };
+    settings.root_isolate_create_callback = [callback, host] { host->Call(callback); };
   }
   if (const auto callback = Given(args, &Args::log_message_callback)) {
     const char* tag = Given(args, &Args::log_tag);
-    settings.log_message_callback = [callback, user_data, own_tag = std::string(tag ? tag : "")](
+    settings.log_message_callback = [callback, host, own_tag = std::string(tag ? tag : "")](
                                         const std::string& usual_tag, const std::string& text) {
-      callback((own_tag.empty() ? usual_tag : own_tag).c_str(), text.c_str(), user_data);
+      host->Call([&](void* user_data) {
+        callback((own_tag.empty() ? usual_tag : own_tag).c_str(), text.c_str(), user_data);
+      });
     };
   }
   return settings;
@@ -231,7 +263,8 @@ FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const 
          "Multiple AOT sources specified. Embedders should provide either *_snapshot_* buffers or "
          "aot_data, not both.");
   }
-  Settings settings = MakeSettings(args, user_data);
+  const auto host = std::make_shared<HostLink>(user_data);
+  Settings settings = MakeSettings(args, host);
   const int semantics_callbacks = (Given(args, &Args::update_semantics_callback2) != nullptr) +
                                   (Given(args, &Args::update_semantics_callback) != nullptr) +
                                   (Given(args, &Args::update_semantics_node_callback) ||
@@ -267,10 +300,10 @@ FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const 
          "Could not infer the Flutter project to run from given arguments.");
   }
 
-  auto* engine = new EmbedderEngine{nullptr, run.image, nullptr};
+  auto* engine = new EmbedderEngine{nullptr, run.image, nullptr, host};
   *engine_out = engine;
   if (const auto request = Given(args, &Args::vsync_callback)) {
-    engine->vsync = std::make_shared<EmbedderVsync>(request, user_data);
+    engine->vsync = std::make_shared<EmbedderVsync>(request, host);
   }
   const TaskRunners runners =
       EngineThreads::Get().RunnersFor(base::RefPtr<base::TaskRunner>(custom->platform_task_runner));
@@ -294,6 +327,7 @@ FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const 
 FlutterEngineResult FlutterEngineShutdown(FlutterEngine engine) {
   if (!engine) return kInvalidArguments;
   std::erase(live_engines, engine);
+  engine->host->Close();
   if (engine->shell) engine->shell->OnPlatformViewDestroyed();
   delete engine;
   return kSuccess;

@@ -254,11 +254,10 @@ TEST_F(EngineTest, ClosedWindowsLeaveNoMemoryBehind) {
 }
 
 TEST_F(EngineTest, AFrameHasItsOrder) {
-  TestWindow window({"trace"}, {.ticks_by_hand = true, .on_isolate_created = [](void* window) {
-                                  const auto print = [window](const char* what) {
-                                    return [window, what](auto) {
-                                      static_cast<TestWindow*>(window)->Print(what);
-                                    };
+  TestWindow window({"trace"}, {.ticks_by_hand = true, .on_isolate_created = [](void*) {
+                                  // Through the engine, for the idle time comes after the window.
+                                  const auto print = [](const char* what) {
+                                    return [what](auto) { UIDartState::Current()->print(what); };
                                   };
                                   UIDartState::Current()->begin_frame_callback = print("callback");
                                   UIDartState::Current()->idle_callback = print("idle");
