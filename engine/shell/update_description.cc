@@ -21,7 +21,8 @@ struct UpdateDescription {
 
 std::optional<UpdateDescription> Parse(const std::vector<uint8_t>& json) {
   rapidjson::Document document;
-  document.Parse(reinterpret_cast<const char*>(json.data()), json.size());
+  document.Parse<rapidjson::kParseIterativeFlag>(reinterpret_cast<const char*>(json.data()),
+                                                 json.size());
   if (document.HasParseError() || !document.IsObject()) return std::nullopt;
   UpdateDescription result;
   for (const auto& [name, member] : {std::pair("updateKernelFile", &result.kernel_file),

@@ -150,10 +150,12 @@ void PlatformConfiguration::ReportFrameRasterized(int64_t frame_number) {
 }
 
 void PlatformConfiguration::NotifyIdle(int64_t deadline_micros) {
+  if (!state_) return;
   if (const auto callback = state_->idle_callback) callback(deadline_micros);
 }
 
 bool PlatformConfiguration::OnError(Dart_Handle exception, Dart_Handle stack_trace) {
+  if (!state_) return false;  // main itself has failed: its hooks aren't bound yet
   const Dart_Handle arguments[] = {exception, stack_trace};
   const Dart_Handle result = Invoke(kOnError, arguments);
   // Not offered to itself again.

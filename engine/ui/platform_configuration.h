@@ -118,8 +118,8 @@ class PlatformConfiguration {
 
   PlatformConfigurationClient& client_;
   const int64_t application_id_;
-  UIDartState* state_ = nullptr;       // owns this
-  std::array<int64_t, kHooks> hooks_;  // as the state keeps them
+  UIDartState* state_ = nullptr;         // owns this
+  std::array<int64_t, kHooks> hooks_{};  // as the state keeps them
   int32_t next_response_id_ = 1;
   std::unordered_map<int64_t, std::function<void(MessageBytes)>> pending_responses_;
 };

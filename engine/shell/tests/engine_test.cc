@@ -146,6 +146,13 @@ class EngineTest : public testing::Test {
   }
 };
 
+TEST(EngineTest, AProgramWhoseMainFailsHarmsNobody) {
+  TestWindow broken({"wait", "no address"});
+  broken.WaitForTexts(1);
+  TestWindow sound;
+  sound.WaitForFrames(2);
+}
+
 TEST_F(EngineTest, ShowsEveryFrameAndBringsThePointer) {
   TestWindow window({"one", "two"});
   window.WaitForFrames(3);

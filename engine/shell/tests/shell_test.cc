@@ -137,6 +137,7 @@ TEST_F(UpdateTest, StaysInItsDirectory) {
       {"no such kernel", true, "update", config("missing", "new"), "new", 0, 0},
       {"damaged", true, "update", R"({"updateKernelFile": "kernel")", "old", 0, 1},
       {"no object", true, "update", "[]", "old", 0, 1},
+      {"deep", true, "update", std::string(1'000'000, '['), "old", 0, 1},
   };
   for (const auto& row : kCases) {
     SCOPED_TRACE(row.what);
