@@ -252,7 +252,7 @@ void PageStack::Release(bool closes) {
   movement_->by_finger = false;
   movement_->from = movement_->progress;
   movement_->to = closes ? 0 : 1;
-  movement_->start = window().now();
+  movement_->start = {};  // with the next frame: the last one may be long past
   movement_->reports_gesture = closes;
   StartAnimating();
   if (!closes) return;

@@ -69,7 +69,9 @@ void Painter::Paint(RenderObject& child, Point place) {
 // Marks that are set from here on count for the next frame.
 void Painter::PaintAll(RenderObject& object) {
   renews_ = object.picture_changed_;
-  object.picture_changed_ = object.content_changed_ = false;
+  object.picture_changed_ = false;
+  // Who keeps a layer loses this mark only when the layer is made anew: a snapshot doesn't do that.
+  if (!object.KeepsLayer()) object.content_changed_ = false;
   object.Paint(*this);
 }
 

@@ -22,7 +22,7 @@ void PseudoNode::SetContent(std::string content) {
 }
 
 // In text it is a span, else a box with a paragraph of its own.
-bool PseudoNode::HasLayoutNode() const { return !IsInText(); }
+bool PseudoNode::HasLayoutNode() const { return !ShowsInText(); }
 
 WidgetMaker PseudoNode::CreateConcreteWidget() {
   words_.shown.clear();

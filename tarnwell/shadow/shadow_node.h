@@ -184,6 +184,8 @@ class ShadowNode : public Node {
   WidgetManager& widgets();
   // Was connected once: from then on there are widgets for it, which follow its edits.
   bool IsInflated() const { return inflated_; }
+  // Whether its widgets are those of a text's part; without widgets, whether they would be.
+  bool ShowsInText() const { return inflated_ ? inflated_in_text_ : IsInText(); }
 
   // Of the element's own widget: values that it shows, before anything new is mounted, and calls of
   // its methods, when all is. Nothing happens as long as the node has no widgets. Include the

@@ -175,8 +175,8 @@ void WidgetSink::Disconnecting(ShadowNode& node) {
 
 void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> children,
                           ShadowNode* next) {
-  parent.ClearChildrenChanged();
   if (!parent.IsInflated()) return;
+  parent.ClearChildrenChanged();
   while (next && IsApart(*next)) next = next->next_sibling();
   if (!next) next = parent.pseudo_node(css::PseudoElementType::kAfter);
 
@@ -195,8 +195,8 @@ void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> child
 }
 
 void WidgetSink::Replaced(ShadowNode& parent, ShadowNode& new_child, ShadowNode& old_child) {
-  parent.ClearChildrenChanged();
   if (!parent.IsInflated()) return;
+  parent.ClearChildrenChanged();
   AddOperation({.kind = WidgetOperation::Kind::kReplaceChild,
                 .parent = ChainOf(parent),
                 .reference = ChainOf(old_child)},

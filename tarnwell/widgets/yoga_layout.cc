@@ -190,12 +190,9 @@ void YogaNode::SetIntersectionListener(EdgeInsets margins, std::vector<float> th
 
 IntersectionOptions YogaNode::intersection_options() const {
   if (!intersection_) return {};
-  // Scripts list the margins as top, right, bottom, left; so they stand in the insets, in the order
-  // of the members.
-  const EdgeInsets& margins = intersection_->margins;
   return {.has_listener = intersection_->has_listener,
           .thresholds = intersection_->thresholds,
-          .root_margin = {margins.top, margins.right, margins.bottom, margins.left}};
+          .root_margin = intersection_->margins};
 }
 
 void YogaNode::TriggerIntersection(const IntersectionReport& report) {

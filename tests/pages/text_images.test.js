@@ -3,7 +3,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
-const { boot, page, el, t, frame, px, h, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, px, h, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
 const BYTES = fs.readFileSync(path.join(__dirname, 'half.png'));
@@ -218,4 +218,16 @@ test('nonsense is an error and harms nobody', async () => {
   eq(heard(good), [['load', { width: 100, height: 50 }]]);
   eq(events.filter(([, name]) => name === 'error').length, bad.length);
   eq([px(10, 20 * bad.length + 25), px(90, 20 * bad.length + 25)], [RED, BLUE]);
+});
+
+test('a part that was taken out of its text', async () => {
+  await page(40);
+  const text = t('text', 'one ');
+  const part = el('span', '', text);
+  await frame();
+  text.removeChild(part);
+  part.setAttribute('maxLines', 2);
+  await frame();
+  const box = await once((answer) => part.getBoundingClientRect(answer));
+  eq([box.width, box.height], [0, 0]);
 });

@@ -275,8 +275,10 @@ CSSAnimations::Shown CSSAnimations::Compose() {
 bool CSSAnimations::IsMoving() const {
   return !transitions_.empty() ||
          std::ranges::any_of(animations_, [&](const CSSAnimation& animation) {
-           return !animation.clock.is_paused &&
-                  (!animation.clock.start_time || animation.moment.phase != Phase::kAfter);
+           if (animation.clock.is_paused) return false;
+           if (!animation.clock.start_time || animation.moment.phase != Phase::kAfter) return true;
+           // It has ended, but may have got a longer time since.
+           return animation.effect.At(animation.clock.At(now_)).phase != Phase::kAfter;
          });
 }
 

@@ -49,7 +49,8 @@ constexpr Attribute<TextProps> Text::kAttributes[] = {
 
 // --- Widgets ---
 
-bool TextShadowNode::HasLayoutNode() const { return !IsInText(); }
+// A span that was taken out of its text keeps the widgets of a span until it is put somewhere else.
+bool TextShadowNode::HasLayoutNode() const { return !ShowsInText(); }
 
 WidgetMaker TextShadowNode::CreateConcreteWidget() {
   words_.shown.clear();
