@@ -205,6 +205,11 @@ void Window::Detach(RenderObject& subtree) {
 
 void Window::LayOut() {
   if (std::exchange(is_laying_out_, true)) return;
+  // Also after an error in one of the objects: the others are laid out the next time.
+  const struct End {
+    bool& is_laying_out;
+    ~End() { is_laying_out = false; }
+  } end{is_laying_out_};
   AttachWhoCame();
   // Laying out may ask for more: an image that knows its size, a list that grows.
   for (int round = 0; round < kLayoutRounds && !hosts_.empty(); ++round) {
@@ -221,7 +226,6 @@ void Window::LayOut() {
       if (host->attached_) host->LayOutAgain();
     }
   }
-  is_laying_out_ = false;
   if (!hosts_.empty()) NeedsFrame();
 }
 

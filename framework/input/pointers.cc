@@ -209,10 +209,14 @@ void Pointers::Wheel(const ui::PointerData& event, Point place) {
 
 namespace {
 
+// The element; of a text, none of its parts.
 Peer HitTest(double x, double y) {
   const HitPath path = HitTestWindow({x, y});
-  const RenderObject* target = TargetOf(path);
-  return target ? target->target() : nullptr;
+  for (const HitPath::Entry& entry : path.entries()) {
+    const auto* node = dynamic_cast<const RenderLayoutNode*>(entry.object);
+    if (node && node->target()) return node->target();
+  }
+  return nullptr;
 }
 
 }  // namespace

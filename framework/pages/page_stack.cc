@@ -237,6 +237,7 @@ void PageStack::EndMovement() {
 // ---- Ways back that a finger or a script leads ----------------------------------------------
 
 void PageStack::Hold() {
+  if (movement_ && !movement_->by_finger) EndMovement();
   if (movement_ || pages_.size() < 2) return;
   StartMovement({.upper = pages_.back(),
                  .lower = pages_[pages_.size() - 2],

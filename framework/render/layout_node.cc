@@ -158,8 +158,16 @@ void RenderLayoutNode::ToParent(TransformationMatrix& matrix) const {
 
 bool RenderLayoutNode::HitTest(HitPath& path, Point point) const {
   const size_t before = path.size();
-  const bool hits_itself = pointer_events_ != kNoPointerEvents && is_visible_ && Contains(point);
-  if (!RenderObject::HitTest(path, point) && !hits_itself) {
+  const bool may_be_hit = pointer_events_ != kNoPointerEvents && is_visible_;
+  // Words, fields and the like are the node itself; only the nodes among them are others.
+  const auto is_node = [](const HitPath::Entry& entry) {
+    return dynamic_cast<const RenderLayoutNode*>(entry.object) != nullptr;
+  };
+  const bool hits_content =
+      RenderObject::HitTest(path, point) &&
+      (may_be_hit || std::any_of(path.entries().begin() + static_cast<std::ptrdiff_t>(before),
+                                 path.entries().end(), is_node));
+  if (!hits_content && !(may_be_hit && Contains(point))) {
     path.Shrink(before);
     return false;
   }

@@ -22,6 +22,8 @@ List LazyMountableContainerWidget::LazyChildrenList() {
   }
   const List list = Dart_NewGrowableListOfGenericHandles_DL(children.data(),
                                                             static_cast<intptr_t>(children.size()));
+  // A mount that came to nothing has left one.
+  if (children_list_) Dart_DeletePersistentHandle_DL(children_list_);
   children_list_ = Dart_NewPersistentHandle_DL(list);
   return list;
 }

@@ -17,6 +17,11 @@ constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
 float RoundUp(float points) { return std::ceil(points * 100000) / 100000; }
 
+void TellLayout(ShadowNode& node, const Rect& box) {
+  // A copy: the callback may replace itself.
+  if (const auto on_layout = node.geometry().on_layout) on_layout(box);
+}
+
 }  // namespace
 
 // What scripts are to hear of one layout.
@@ -49,7 +54,7 @@ void YogaNode::CalculateLayout(float width, float height) {
   context().task_runners.js->PostTask([reports = std::move(pass.reports)] {
     for (const auto& [view_tag, box] : reports) {
       ShadowNode* node = ShadowNode::FromViewTag(view_tag);
-      if (node && node->geometry().on_layout) node->geometry().on_layout(box);
+      if (node) TellLayout(*node, box);
     }
   });
 }
@@ -175,9 +180,7 @@ LayoutMetrics YogaNode::metrics() const {
 void YogaNode::SetReportsLayout(bool reports) {
   reports_layout_ = reports;
   if (!reports || !IsMounted() || BONodeIsDirty(bo_node_)) return;
-  PostToNode<ShadowNode>([box = box()](ShadowNode& node) {
-    if (node.geometry().on_layout) node.geometry().on_layout(box);
-  });
+  PostToNode<ShadowNode>([box = box()](ShadowNode& node) { TellLayout(node, box); });
 }
 
 void YogaNode::SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,

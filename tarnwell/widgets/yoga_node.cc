@@ -132,6 +132,9 @@ uint8_t YogaNode::PointerEventsValue() const {
 }
 
 void YogaNode::SetPointerEvents() {
+  if (Widget* inner = chain()->Get(WidgetIdentifier::kInnerLayoutNode); inner && inner != this) {
+    static_cast<YogaNode*>(inner)->SetPointerEvents();
+  }
   if (IsMounted()) context().slots.Call<Slot::kSetPointerEvents>(object(), PointerEventsValue());
 }
 

@@ -3,7 +3,7 @@
 const { execFileSync } = require('node:child_process');
 const test = require('node:test');
 const {
-  addon, boot, page, el, frame, px, rect, tap, routeDone, eq, ok, RED, BLUE, WHITE,
+  addon, boot, page, el, t, frame, px, rect, tap, routeDone, eq, ok, RED, BLUE, WHITE,
 } = require('./page.js');
 
 let shell, buffer, told;
@@ -126,4 +126,20 @@ test('round corners cut off what is inside', async () => {
   round.updateStyle('overflow:visible');
   await frame();
   eq(px(2, 2), RED);
+});
+
+test('words that take no touches', async () => {
+  await page(60);
+  const below = el('view', 'position:absolute;left:0;top:0;width:200px;height:100px');
+  const above = t('text', 'Look through me '.repeat(9), 'position:absolute;left:0;top:0;width:200px;height:100px;pointer-events:none');
+  const hit = () => seen.splice(0).map((event) => event.target)[0];
+  const seen = [];
+  TarnwellGlobal.runtime.registerTouchCallback((event) => seen.push(event));
+  await frame();
+  await tap(50, 10);
+  ok(hit() === below);
+  above.updateStyle('pointer-events:auto');
+  await frame();
+  await tap(50, 10);
+  ok(hit() !== below);
 });
