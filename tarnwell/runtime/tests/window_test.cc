@@ -375,7 +375,13 @@ TEST_F(WindowTest, ItsRequestsEndWithIt) {
     runtime()->DestroyWindow(1);
     ask("b");
   });
-  EXPECT_EQ(TakeLog(), (Lines{"ShutdownWindow()", "WindowDestroy 1", "0", "0"}));
+  // The last answer may come a moment after the rest.
+  Lines lines = TakeLog();
+  for (int wait = 0; lines.size() < 4 && wait < 500; ++wait) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    for (auto& line : TakeLog()) lines.push_back(std::move(line));
+  }
+  EXPECT_EQ(lines, (Lines{"ShutdownWindow()", "WindowDestroy 1", "0", "0"}));
 }
 
 TEST_F(WindowTest, KeepsASplashPicture) {
