@@ -26,6 +26,7 @@ Page* PageOf(const RenderObject& object) {
 void Focus::Visit(vm::Visitor& visitor) const {
   visitor.Visit(field_);
   visitor.Visit(last_field_);
+  visitor.Visit(lifted_page_);
 }
 
 void Focus::Give(RenderInput& field) {
@@ -39,7 +40,7 @@ void Focus::TakeFrom(RenderInput& field) {
   if (field_ != &field) return;
   field_ = nullptr;
   waits_for_paste_ = false;
-  if (Page* page = PageOf(field)) page->Lift(0);
+  if (lifted_page_) std::exchange(lifted_page_, nullptr)->Lift(0);
   if (std::exchange(told_padding_, 0) != 0) field.TellPadding(0);
   field.LostFocus();
 }
@@ -123,6 +124,7 @@ void Focus::MakeRoom() {
   const double padding = std::clamp(
       field_->CursorBottom() + page->lift() + field_->props().cursor_spacing - keyboard_top, 0.0,
       std::max(0.0, keyboard_height_));
+  lifted_page_ = page;
   page->Lift(field_->props().adjust_position ? static_cast<float>(padding) : 0);
   if (std::exchange(told_padding_, padding) != padding) field_->TellPadding(padding);
 }

@@ -9,6 +9,7 @@
 namespace framework {
 
 class HitPath;
+class Page;
 class RenderInput;
 
 // Of a window: the field in which people type, and all that belongs to the keyboard.
@@ -46,6 +47,7 @@ class Focus {
 
   RenderInput* field_ = nullptr;
   RenderInput* last_field_ = nullptr;  // That had it last.
+  Page* lifted_page_ = nullptr;        // The field may have left it since.
   bool waits_for_paste_ = false;
   // A paste that was read meanwhile is older than the copy.
   int copies_under_way_ = 0;

@@ -109,6 +109,18 @@ TEST(InputTest, PagesMakeRoomForTheKeyboard) {
   }
 }
 
+TEST(InputTest, AFieldThatIsTakenOutLetsThePageDown) {
+  Fixture fixture({.adjust_position = true}, 570);
+  const auto top = [&] {
+    for (int i = 0; i < 30; ++i) fixture.window.Frame();
+    return fixture.window.Call<Slot::kGetBoundingClientRect>(fixture.space.object).top;
+  };
+  fixture.window.Call<Slot::kKeyboardStatusChanged>(0, 600);
+  EXPECT_LT(top(), 0);
+  fixture.root.Remove(fixture.field);
+  EXPECT_EQ(0, top());
+}
+
 TEST(InputTest, APageOnTopTakesTheFocus) {
   Fixture fixture;
   Element next(fixture.window);
