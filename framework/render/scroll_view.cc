@@ -406,13 +406,21 @@ void RenderScrollView::Move(const Drag& drag) {
 
 void RenderScrollView::End(const Drag& drag) {
   drag_start_.reset();
-  const double end = Along(Limit(offset_));
-  if (end != Along(offset_)) {
-    movement_ = {.spring = Spring{Along(offset_), end, 0}};
-  } else {
-    MoveBySpeed(-Along(drag.velocity));
-  }
+  if (!ComeBack()) MoveBySpeed(-Along(drag.velocity));
   StartAnimating();
+}
+
+// A tap has caught it on its way back.
+void RenderScrollView::Released() {
+  if (!movement_) ComeBack();
+}
+
+bool RenderScrollView::ComeBack() {
+  const double end = Along(Limit(offset_));
+  if (end == Along(offset_)) return false;
+  movement_ = {.spring = Spring{Along(offset_), end, 0}};
+  StartAnimating();
+  return true;
 }
 
 bool RenderScrollView::Wheel(Point way) {

@@ -32,6 +32,7 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   void Move(const Drag& drag) override;
   void End(const Drag& drag) override;
   void Touched() override { Stop(); }
+  void Released() override;
   bool Wheel(Point way) override;
 
   void SetScrollX(bool scrolls);
@@ -78,6 +79,8 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   // Where content is that a finger would have here: past an end it follows ever less.
   Point Pull(Point offset) const;
   Point Unpull(Point offset) const;
+  // False if it isn't past an end.
+  bool ComeBack();
   void LayOutRows();
   Anchor FindAnchor() const;
   double StartOf(const RenderObject& row) const;  // along the content

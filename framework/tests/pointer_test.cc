@@ -140,5 +140,28 @@ TEST(PointerTest, AnInnerScrollerGoesFirst) {
   EXPECT_EQ(12u, window.touches.size());
 }
 
+TEST(PointerTest, ContentCaughtPastItsEndComesBack) {
+  Window window;
+  Element root(window), tall(window);
+  root.Width(100).Height(100).Scrolls();
+  root.Append(tall.Width(100).Height(300));
+  window.Show(root);
+  window.Settle();
+  const auto scrolled = [&] {
+    return window.Call<Slot::kScrollViewGetScrollPosition>(root.content()).scroll_top;
+  };
+  window.Point(Phase::kDown, 50, 10);
+  window.Point(Phase::kMove, 50, 40);
+  window.Point(Phase::kMove, 50, 90);
+  window.Point(Phase::kUp, 50, 90);
+  for (int i = 0; i < 3; ++i) window.Frame();
+  window.Point(Phase::kDown, 50, 50);
+  window.Settle();
+  EXPECT_LT(scrolled(), 0);
+  window.Point(Phase::kUp, 50, 50);
+  window.Settle();
+  EXPECT_EQ(0, scrolled());
+}
+
 }  // namespace
 }  // namespace host
