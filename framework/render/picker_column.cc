@@ -40,7 +40,7 @@ class IndicatorBackground final : public RenderObject {
 
 }  // namespace
 
-class RenderPickerColumn final : public PlacedChildren, public DragTaker {
+class RenderPickerColumn final : public CutChildren, public DragTaker {
  public:
   RenderPickerColumn(Peer peer, const PickerColumnProps& props, const PickerHandlers& handlers,
                      const Children& rows)
@@ -70,33 +70,13 @@ class RenderPickerColumn final : public PlacedChildren, public DragTaker {
     LayOutAgain();
   }
   void LayOutAgain() override {
-    for (RenderObject* child : children()) {
-      if (child->parent() != this) continue;
-      child->Layout({size().width, RowHeight()});
-      child->PutAt({0, 0});
-    }
+    LayOutChildren({size().width, RowHeight()});
     // Rows may have come or gone, and with them the one that a script has asked for.
     if (!is_open_) ShowWanted();
   }
 
   // --- Painting and touches ---
 
-  int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override {
-    const Size box = PixelSize();
-    ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(), {0, 0, box.width, box.height},
-                                  true);
-    return 1;
-  }
-  bool ClipsTo(Rect& clip) const override {
-    clip = {0, 0, size().width, size().height};
-    return true;
-  }
-  bool HitTest(HitPath& path, Point point) const override {
-    if (!Contains(point)) return false;
-    PlacedChildren::HitTest(path, point);
-    path.Add(*this, point);
-    return true;
-  }
   // The lines, above the rows.
   void Paint(Painter& painter) override {
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size box) {
@@ -148,7 +128,8 @@ class RenderPickerColumn final : public PlacedChildren, public DragTaker {
   }
 
   bool Animate(TimePoint now) override {
-    if (wheel_rests_ && now >= *wheel_rests_) {
+    // A busy thread begins its frames late: their time may lie before that of the alarm.
+    if (wheel_rests_ && TimePoint::Now() >= *wheel_rests_) {
       wheel_rests_.reset();
       if (!is_touched_ && is_open_ && !IsMoving()) Settle(0);
     }

@@ -48,4 +48,23 @@ void PlacedChildren::PlaceChild(TransformationMatrix& matrix, const RenderObject
   if (place != places.rend()) matrix.Multiply(place->matrix);
 }
 
+int CutChildren::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
+  const Size box = PixelSize();
+  ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(), {0, 0, box.width, box.height},
+                                true);
+  return 1;
+}
+
+bool CutChildren::ClipsTo(Rect& clip) const {
+  clip = {0, 0, size().width, size().height};
+  return true;
+}
+
+bool CutChildren::HitTest(HitPath& path, Point point) const {
+  if (!Contains(point)) return false;
+  PlacedChildren::HitTest(path, point);
+  path.Add(*this, point);
+  return true;
+}
+
 }  // namespace framework

@@ -43,4 +43,12 @@ class PlacedChildren : public RenderObject {
   }
 };
 
+// Those that pass by behind its box, which takes drags where it is empty, too.
+class CutChildren : public PlacedChildren {
+ public:
+  int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
+  bool ClipsTo(Rect& clip) const override;
+  bool HitTest(HitPath& path, Point point) const override;
+};
+
 }  // namespace framework

@@ -194,10 +194,12 @@ bool RenderObject::IsVisible() const {
   return !object || object->is_visible_;
 }
 
-void RenderObject::LayOutAgain() {
+void RenderObject::LayOutAgain() { LayOutChildren(size_); }
+
+void RenderObject::LayOutChildren(Size size) {
   for (RenderObject* child : children()) {
     if (child->parent_ != this) continue;
-    child->Layout(size_);
+    child->Layout(size);
     child->PutAt({0, 0});
   }
 }

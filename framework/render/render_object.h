@@ -165,6 +165,8 @@ class RenderObject : public vm::NativeObject {
   // Gives the children their size. Also called for layout nodes and hosts when something in a
   // layout root below them has changed.
   virtual void LayOutAgain();
+  // All of them the same one.
+  void LayOutChildren(Size size);
 
  private:
   friend class Painter;

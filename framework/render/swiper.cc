@@ -31,7 +31,7 @@ float FiniteOr(float value, float usual) { return std::isfinite(value) ? value :
 
 }  // namespace
 
-class RenderSwiper final : public PlacedChildren, public DragTaker {
+class RenderSwiper final : public CutChildren, public DragTaker {
  public:
   RenderSwiper(Peer peer, const SwiperProps& props, const SwiperHandlers& handlers,
                const Children& children)
@@ -42,41 +42,16 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
 
   // --- Layout ---
 
-  void Layout(Size size) override {
-    SetSize(size);
-    LayOutAgain();
-  }
   void LayOutAgain() override {
     const float room = static_cast<float>(Room());
     const Size item = props_.vertical ? Size{size().width, room} : Size{room, size().height};
-    for (RenderObject* child : children()) {
-      if (child->parent() != this) continue;
-      child->Layout(item);
-      child->PutAt({0, 0});
-    }
+    LayOutChildren(item);
     // Pages may have come or gone, and with them the one that a script has asked for.
     if (!IsMoving() && !is_touched_) ShowWantedPage();
   }
 
   // --- Painting and touches ---
 
-  int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override {
-    const Size box = PixelSize();
-    ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(), {0, 0, box.width, box.height},
-                                  true);
-    return 1;
-  }
-  bool ClipsTo(Rect& clip) const override {
-    clip = {0, 0, size().width, size().height};
-    return true;
-  }
-  bool HitTest(HitPath& path, Point point) const override {
-    if (!Contains(point)) return false;
-    // An empty place takes drags, too.
-    PlacedChildren::HitTest(path, point);
-    path.Add(*this, point);
-    return true;
-  }
   void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
 
   void Paint(Painter& painter) override {
@@ -117,6 +92,8 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
       TurnTo(*std::exchange(delayed_page_, {}));
     } else if (!IsMoving() && (offset_ != RestOf(page_) || IsHeldBack())) {
       SpringTo(NearestPage(offset_), 0, kFinger);
+    } else if (!IsMoving() && !turns_at_) {
+      WaitForAutoplay();  // the finger has stopped a turn before it moved anything
     }
   }
 
@@ -149,7 +126,8 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
 
   bool Animate(TimePoint now) override {
     if (is_animated_to_) return Step(now);
-    if (turns_at_ && now + kLeastInterval >= *turns_at_) Autoplay();
+    // A busy thread begins its frames late: their time may lie before that of the alarm.
+    if (turns_at_ && TimePoint::Now() >= *turns_at_) Autoplay();
     return is_animated_to_;
   }
 
@@ -190,8 +168,9 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
   int NearestPage(double aim) const {
     int before = static_cast<int>(std::floor((offset_ - RestOf(0)) / Room()));
     if (!IsCircular()) {
+      const int last = LastPage();
       before = 0;
-      while (before < LastPage() && RestOf(before + 1) <= offset_) ++before;
+      while (before < last && RestOf(before + 1) <= offset_) ++before;
     }
     const int behind = IsCircular() ? before + 1 : std::min(before + 1, LastPage());
     return std::abs(aim - RestOf(before)) <= std::abs(aim - RestOf(behind)) ? before : behind;
@@ -238,7 +217,7 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
 
   void MoveTo(double offset) {
     if (offset == offset_) return;
-    const int front = NearestDot();
+    const int front = props_.indicator_dots ? NearestDot() : 0;
     offset_ = offset;
     if (props_.indicator_dots && NearestDot() != front) MarkNeedsPaint();
     MarkMoved();
@@ -375,7 +354,8 @@ class RenderSwiper final : public PlacedChildren, public DragTaker {
   int NearestDot() const {
     int nearest = 0;
     if (IsCircular()) return ItemOf(std::lround((offset_ - RestOf(0)) / Room()));
-    for (int page = 1; page <= LastPage(); ++page) {
+    const int last = LastPage();
+    for (int page = 1; page <= last; ++page) {
       if (std::abs(offset_ - RestOf(page)) < std::abs(offset_ - RestOf(nearest))) nearest = page;
     }
     return nearest;

@@ -1,6 +1,7 @@
 // Swipers: where their pages stand, and what fingers, scripts and time do to them.
 #include <optional>
 #include <random>
+#include <thread>
 
 #include "framework/tests/host.h"
 
@@ -196,6 +197,27 @@ TEST(SwiperTest, ACircularOneGoesRoundAndShowsAPageTwice) {
   fixture.Drag(150, 20);
   EXPECT_EQ((Changes{{1, 2}, {0, 2}}), changes);
   EXPECT_EQ(kColors[0], fixture.window.At(100, 50));
+}
+
+TEST(SwiperTest, LateFramesAndTapsDoNotEndAutoplay) {
+  Fixture fixture(3, {.autoplay = true, .interval = 60, .duration = 50});
+  auto& [window, swiper] = fixture;
+  // The time of the next frame lies before the moment at which the page was to turn.
+  const auto be_late = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    window.now = window.now + std::chrono::milliseconds(-100);
+    window.Call<Slot::kSwiperSetIndicator>(swiper.swiper(), true, SwiperIndicatorSettings());
+    window.Frame();
+  };
+  be_late();
+  // It has set off, but nothing has moved yet.
+  window.Point(ui::PointerPhase::kDown, 100, 50);
+  window.Point(ui::PointerPhase::kUp, 100, 50);
+  for (int i = 0; i < 3; ++i) window.Frame();
+  EXPECT_EQ(Changes(), changes);
+  be_late();
+  for (int i = 0; i < 60 && changes.empty(); ++i) window.Frame();
+  EXPECT_EQ((Changes{{1, 1}}), changes);
 }
 
 // Whatever has happened to it: at rest it looks like a new one with the same page.
