@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "tarnwell/base/logging.h"
+#include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/runtime/http_client.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/shadow_node.h"
@@ -166,7 +167,7 @@ void UpdateMapCustomCallout(RuntimeBinding& self, ShadowNode* element, int32_t a
   constexpr uint8_t kWithoutPicture = 2;
   const auto update = [runtime = self.runtime(), a, b, x = options["anchorX"].ToNumber(),
                        y = options["anchorY"].ToNumber(),
-                       display = static_cast<int32_t>(options["display"].ToNumber())](
+                       display = base::SaturatedCast<int32_t>(options["display"].ToNumber())](
                           const std::vector<uint8_t>& picture) {
     if (const auto living = runtime.Lock()) {
       living->delegate()->UpdateMapCustomCallout(a, b, x, y, display, picture);
