@@ -97,14 +97,11 @@ class PickerViewColumnShadowNode final : public ShadowNode {
         this->parent() ? this->parent()->style_data.computed.get() : nullptr;
     const float font_size = parent ? parent->inherited().font_size.GetValue() : 16;
     const base::RefPtr<const ComputedStyle> old = indicator_;
-    const auto resolve = [&] {
-      indicator_ = ResolvePartStyle(*tree(),
-                                    {.defaults = DefaultIndicator(default_background_),
-                                     .properties = kIndicatorProperties,
-                                     .unsupported = "[picker-view] indicator-style unsupported "},
-                                    indicator_text_, font_size);
-    };
-    resolve();
+    indicator_ = ResolvePartStyle(*tree(),
+                                  {.defaults = DefaultIndicator(default_background_),
+                                   .properties = kIndicatorProperties,
+                                   .unsupported = "[picker-view] indicator-style unsupported "},
+                                  indicator_text_, font_size);
     // Once there was a background, white takes its place.
     if (indicator_->declared().Has(kBackgroundColor)) default_background_ = Color(0xFFFFFFFF);
 
