@@ -23,6 +23,11 @@ void SetListItem(ShadowNode& node, const binding::PlainJSValue&) {
 
 }  // namespace internal
 
+uint32_t ToUint32(double number) {
+  if (!std::isfinite(number)) return 0;
+  return static_cast<uint32_t>(static_cast<int64_t>(std::fmod(std::trunc(number), 4294967296.0)));
+}
+
 void HandleSharedAttributes(ShadowNode& node, const binding::JSArguments& attributes) {
   for (const auto& [name, value] : attributes) {
     if (name == "hidden") internal::SetHidden(node, value);

@@ -147,6 +147,9 @@ bool ReadEdges(const binding::PlainJSValue& value, Props& props) {
   return true;
 }
 
+// As scripts turn numbers into indices: the fraction is cut, and -1 is the largest one.
+uint32_t ToUint32(double number);
+
 template <Slot slot, auto... members, typename Props>
 void Send(const Widget& widget, const Props& props) {
   widget.context().slots.Call<slot>(widget.object(), props.*members...);

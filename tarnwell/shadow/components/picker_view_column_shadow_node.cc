@@ -1,10 +1,10 @@
 #include "tarnwell/widgets/picker_view_column.h"
 
-#include <cmath>
 #include <optional>
 #include <string>
 #include <utility>
 
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/components/part_style.h"
 #include "tarnwell/shadow/node_factory.h"
@@ -148,17 +148,10 @@ WidgetMaker PickerViewColumnShadowNode::CreateConcreteWidget() {
   };
 }
 
-// As scripts turn numbers into indices: the fraction is cut, and -1 is the largest one.
-int32_t ToIndex(double number) {
-  if (!std::isfinite(number)) return 0;
-  return static_cast<int32_t>(
-      static_cast<uint32_t>(static_cast<int64_t>(std::fmod(std::trunc(number), 4294967296.0))));
-}
-
 void SetCurrent(Node& node, const PlainJSValue& value) {
   const double* number = value.As<double>();
   if (!number) throw binding::ScriptError{"SetCurrent expects 1 integer number parameters"};
-  node.SetCurrent(ToIndex(*number));
+  node.SetCurrent(static_cast<int32_t>(ToUint32(*number)));
 }
 void SetImmediateChange(Node& node, const PlainJSValue& value) {
   const bool* boolean = value.As<bool>();

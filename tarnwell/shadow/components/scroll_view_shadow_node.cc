@@ -259,12 +259,6 @@ float NumberOf(const PlainJSValue& value) {
   return value.As<std::monostate>() ? NAN : static_cast<float>(value.ToNumber());
 }
 
-// As scripts do it: -1 is the largest one.
-uint32_t ToUint32(double number) {
-  if (!std::isfinite(number)) return 0;
-  return static_cast<uint32_t>(static_cast<int64_t>(std::fmod(std::trunc(number), 4294967296.0)));
-}
-
 void ScrollTo(Node& node, const PlainJSValue& given) {
   ScrollToOptions options{.animated = given["animated"].ToBoolean(),
                           .duration_ms = ToUint32(given["duration"].ToNumber())};
