@@ -180,6 +180,7 @@ void ImageSource::Draw(ImagePtr image, PixelSize wanted) {
     TARNWELL_LOG(kError) << "load image failed. data size: " << bytes_->bytes().size();
     return OnFailure();
   }
+  is_svg_ = image->IsSvg();
   // Whoever has asked meanwhile knows the size from the layout.
   if (wanted == PixelSize()) wanted = std::exchange(wanted_, {});
   own_size_ = {image->GetWidth(), image->GetHeight()};

@@ -77,7 +77,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   const int64_t runtime_id_;
   const WindowRef window_;
   const std::string url_;
-  const bool is_svg_;
+  bool is_svg_;  // by its name, until the bytes are read
 
   State state_ = State::kNone;
   int places_ = 0;

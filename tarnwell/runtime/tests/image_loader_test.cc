@@ -28,6 +28,14 @@ Bytes Picture() {
   return BufferWrap::CreateWithoutCopy(*bytes, bytes);
 }
 
+// 10 by 10 points.
+Bytes Icon() {
+  static constexpr std::string_view kText =
+      R"(<svg xmlns="http://www.w3.org/2000/svg" width="10" height="10"><path d="M0 0h9v9z"/></svg>)";
+  return BufferWrap::CreateWithoutCopy(
+      {reinterpret_cast<const uint8_t*>(kText.data()), kText.size()}, nullptr);
+}
+
 // The package has every picture.
 class Host : public EmbedderDelegate {
  public:
@@ -40,7 +48,7 @@ class Host : public EmbedderDelegate {
   Bytes LoadResource(const std::string&) override { return nullptr; }
   void LoadResourceAsync(const std::string& path, Loaded done) override {
     loads.push_back(path);
-    done(0, Picture());
+    done(0, path.starts_with("icon") ? Icon() : Picture());
   }
   void OnBootstrapDone(RuntimeDelegate&) override {}
   bool HasWindow(int32_t) override { return true; }
@@ -165,6 +173,22 @@ TEST_F(ImageLoaderTest, DrawsOtherSizesFromTheSameBytes) {
   EXPECT_EQ(larger->GetTextureHeight(), 30);
   EXPECT_TRUE(place->source->Fits(*larger, 2000, 30));
   EXPECT_EQ(host_->loads.size(), 1u);
+}
+
+// What an image is says its content: an icon is drawn anew for each size, a photo never enlarged.
+TEST_F(ImageLoaderTest, NamesMayLie) {
+  ImageLoader loader;
+  for (const auto& [url, width] : {std::pair{"icon.svg?v=2", 40}, {"photo.svg", 100}}) {
+    const auto place = Show(loader, url);
+    Settle();
+    place->source->Want(width, width / 2);
+    place->source->Want(4 * width, 2 * width);
+    Settle();
+    const ImagePtr image = place->source->Find(4 * width, 2 * width);
+    ASSERT_TRUE(image) << url;
+    EXPECT_EQ(image->GetTextureWidth(), image->IsSvg() ? 4 * width : width) << url;
+    EXPECT_TRUE(place->source->Fits(*image, 4 * width, 2 * width)) << url;
+  }
 }
 
 TEST_F(ImageLoaderTest, LoadsAheadOnlyWhenAsked) {
