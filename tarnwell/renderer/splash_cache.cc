@@ -111,7 +111,8 @@ void Write(const std::string& name, const Picture& picture) {
 void TakeSnapshotCallback(SplashRequest* record, int32_t width, int32_t height, ByteSpan bytes) {
   const std::unique_ptr<SplashRequest> request(record);
   const base::RefPtr<Runtime> runtime = request->runtime.Lock();
-  if (!runtime) return;
+  // Without a picture, because the window has closed, the one from before stays.
+  if (!runtime || bytes.empty()) return;
   const auto name =
       CacheItemName(runtime->shell_name(), request->page_key, runtime->color_scheme());
   if (!name) return;

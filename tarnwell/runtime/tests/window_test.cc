@@ -1,4 +1,5 @@
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -398,10 +399,10 @@ TEST_F(WindowTest, KeepsASplashPicture) {
           done(request, 3, 2, pixels);
         }));
   });
+  const auto config = std::make_shared<PageConfig>();
+  *config = {.background = {}, .take_splash = true, .splash_key = "pages/index?x=1"};
   OnScripts([&] {
     runtime()->UpdateColorSchemeConfig(2, true);
-    const auto config = std::make_shared<PageConfig>();
-    *config = {.background = {}, .take_splash = true, .splash_key = "pages/index?x=1"};
     runtime()->NotifyAppLaunch(1, 1, config, nullptr);
     runtime()->router().Push(TestPage(1));
   });
@@ -411,6 +412,26 @@ TEST_F(WindowTest, KeepsASplashPicture) {
   }
   const std::string expected =
       std::string("\3\0\0\0\2\0\0\0\1\2\3", 11) + std::string(3 * 2 * 4 - 3, '\0');
+  // One that couldn't be taken doesn't replace it.
+  static std::atomic<bool> has_failed;
+  has_failed = false;
+  OnUI([&] {
+    runtime()->GetWindow(1).data->slots.Register(
+        SlotOf<Slot::kTakeSplashSnapshot>::key,
+        reinterpret_cast<void*>(+[](SplashRequest* request, OnSplashSnapshot done) {
+          done(request, 0, 0, {});
+          has_failed = true;
+        }));
+  });
+  OnScripts([&] {
+    runtime()->NotifyReLaunch(1, 2, config, nullptr);
+    runtime()->router().Push(TestPage(2));
+  });
+  for (int i = 0; i < 500 && !has_failed; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_TRUE(has_failed);
+  OnScripts([] {});  // Where files are written.
   std::ifstream in(file, std::ios::binary);
   EXPECT_EQ(std::string(std::istreambuf_iterator(in), {}), expected);
   OnUI([&] {
