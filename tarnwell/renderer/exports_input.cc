@@ -1,4 +1,5 @@
 #include <string>
+#include <utility>
 
 #include "tarnwell/renderer/exports.h"
 #include "tarnwell/renderer/handles.h"
@@ -34,42 +35,36 @@ std::string Key(const char* prefix, int32_t handler) { return prefix + std::to_s
 // --- To the scripts ---
 
 void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
-  WithRuntime(runtime, [&](Runtime& runtime) {
-    if (runtime.router().animating() || !event.target) return;
-    OwnedTouchEvent owned{
-        .touches = {event.touches.begin(), event.touches.end()},
-        .changed_touches = {event.changed_touches.begin(), event.changed_touches.end()},
-        .type = std::string(event.type),
-        .time_stamp = event.time_stamp,
-        .bubbles = event.bubbles,
-        .cancelable = event.cancelable,
-        .composed = event.composed};
-    runtime.RunOnScriptsThread(
-        [target = event.target->view_tag(), owned = std::move(owned)](Runtime& runtime) {
-          if (ScriptEvents* events = runtime.script_events()) events->OnTouch(target, owned);
-        });
-  });
+  const bool is_animating =
+      WithRuntime(runtime, [](Runtime& runtime) { return runtime.router().animating(); });
+  if (is_animating || !event.target) return;
+  OwnedTouchEvent owned{
+      .touches = {event.touches.begin(), event.touches.end()},
+      .changed_touches = {event.changed_touches.begin(), event.changed_touches.end()},
+      .type = std::string(event.type),
+      .time_stamp = event.time_stamp,
+      .bubbles = event.bubbles,
+      .cancelable = event.cancelable,
+      .composed = event.composed};
+  TellScripts(runtime, [target = event.target->view_tag(), owned = std::move(owned)](
+                           ScriptEvents& events) { events.OnTouch(target, owned); });
 }
 
 void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event) {
-  WithRuntime(runtime, [&](Runtime& runtime) {
-    if (!event.target) return;
-    OwnedMouseEvent owned{.type = std::string(event.type),
-                          .client_x = event.client_x,
-                          .client_y = event.client_y,
-                          .screen_x = event.screen_x,
-                          .screen_y = event.screen_y,
-                          .page_x = event.page_x,
-                          .page_y = event.page_y,
-                          .time_stamp = event.time_stamp,
-                          .bubbles = event.bubbles,
-                          .cancelable = event.cancelable,
-                          .composed = event.composed};
-    runtime.RunOnScriptsThread(
-        [target = event.target->view_tag(), owned = std::move(owned)](Runtime& runtime) {
-          if (ScriptEvents* events = runtime.script_events()) events->OnMouse(target, owned);
-        });
-  });
+  if (!event.target) return;
+  OwnedMouseEvent owned{.type = std::string(event.type),
+                        .client_x = event.client_x,
+                        .client_y = event.client_y,
+                        .screen_x = event.screen_x,
+                        .screen_y = event.screen_y,
+                        .page_x = event.page_x,
+                        .page_y = event.page_y,
+                        .time_stamp = event.time_stamp,
+                        .bubbles = event.bubbles,
+                        .cancelable = event.cancelable,
+                        .composed = event.composed};
+  TellScripts(runtime, [target = event.target->view_tag(), owned = std::move(owned)](
+                           ScriptEvents& events) { events.OnMouse(target, owned); });
 }
 
 // --- To the worklets. Nobody to ask is something else than a question without a handler. ---

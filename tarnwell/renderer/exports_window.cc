@@ -23,16 +23,6 @@ WindowHandle* GetWindowWithTable(RuntimeHandle* runtime, int32_t id, FfiTable* t
   });
 }
 
-// What scripts hear, on their thread.
-template <typename Function>
-void TellScripts(RuntimeHandle* runtime, const Function& function) {
-  WithRuntime(runtime, [&](Runtime& runtime) {
-    runtime.RunOnScriptsThread([function](Runtime& runtime) {
-      if (ScriptEvents* events = runtime.script_events()) function(*events);
-    });
-  });
-}
-
 }  // namespace
 
 // --- Windows ---

@@ -1,15 +1,16 @@
 #pragma once
 
 #include <type_traits>
+#include <utility>
 
 #include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/renderer/window.h"
+#include "tarnwell/runtime/runtime.h"
+#include "tarnwell/runtime/script_events.h"
 
 // How the exports find what the framework speaks of.
 namespace tarnwell {
-
-class Runtime;
 
 struct RuntimeHandle {
   base::WeakPtr<Runtime> runtime;
@@ -33,6 +34,16 @@ auto WithRuntime(const RuntimeHandle* handle, const Function& function) {
   const base::RefPtr<Runtime> runtime = handle ? handle->runtime.Lock() : nullptr;
   using Result = std::invoke_result_t<Function, Runtime&>;
   return runtime ? function(*runtime) : Result();
+}
+
+// Calls on the scripts' thread with those who listen there, if there are any.
+template <typename Function>
+void TellScripts(const RuntimeHandle* handle, Function function) {
+  WithRuntime(handle, [&](Runtime& runtime) {
+    runtime.RunOnScriptsThread([function = std::move(function)](Runtime& runtime) {
+      if (ScriptEvents* events = runtime.script_events()) function(*events);
+    });
+  });
 }
 
 template <typename Function>
