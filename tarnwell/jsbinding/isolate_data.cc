@@ -53,6 +53,17 @@ void DidCollect(const v8::WeakCallbackInfo<Wrapper>& info) {
   });
 }
 
+// Has one script object keep that of the other, or let it go, while there are both.
+template <void (*change)(IsolateData& data, v8::Local<v8::Object>, v8::Local<v8::Value>)>
+void ChangeKept(void* wrapper, const BindingBase& other) {
+  const auto& holder = *static_cast<Wrapper*>(wrapper);
+  const auto& held = *static_cast<Wrapper*>(other.wrapper());
+  if (holder.data->ended() || holder.object.IsEmpty() || held.object.IsEmpty()) return;
+  v8::Isolate* isolate = holder.data->isolate();
+  const IsolateScope scope(*holder.data);
+  change(*holder.data, holder.object.Get(isolate), held.object.Get(isolate));
+}
+
 constexpr BindingBase::WrapperFunctions kWrapperFunctions{
     .adjust_external_memory =
         [](void* wrapper, int64_t change) {
@@ -60,24 +71,8 @@ constexpr BindingBase::WrapperFunctions kWrapperFunctions{
           if (change == 0 || data.ended()) return;
           data.isolate()->AdjustAmountOfExternalAllocatedMemory(change);
         },
-    .hold =
-        [](void* wrapper, const BindingBase& other) {
-          const auto& holder = *static_cast<Wrapper*>(wrapper);
-          const auto& held = *static_cast<Wrapper*>(other.wrapper());
-          if (holder.data->ended() || holder.object.IsEmpty() || held.object.IsEmpty()) return;
-          v8::Isolate* isolate = holder.data->isolate();
-          const IsolateScope scope(*holder.data);
-          Keep(*holder.data, holder.object.Get(isolate), held.object.Get(isolate));
-        },
-    .drop =
-        [](void* wrapper, const BindingBase& other) {
-          const auto& holder = *static_cast<Wrapper*>(wrapper);
-          const auto& held = *static_cast<Wrapper*>(other.wrapper());
-          if (holder.data->ended() || holder.object.IsEmpty() || held.object.IsEmpty()) return;
-          v8::Isolate* isolate = holder.data->isolate();
-          const IsolateScope scope(*holder.data);
-          LetGo(*holder.data, holder.object.Get(isolate), held.object.Get(isolate));
-        },
+    .hold = ChangeKept<Keep>,
+    .drop = ChangeKept<LetGo>,
     .destroy =
         [](void* wrapper, const BindingBase* native) {
           static_cast<Wrapper*>(wrapper)->data->RunOnThread([native] { delete native; });

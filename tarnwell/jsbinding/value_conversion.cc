@@ -169,7 +169,7 @@ v8::Local<v8::String> FromUtf8(v8::Isolate* isolate, std::string_view text) {
       .FromMaybe(v8::String::Empty(isolate));
 }
 
-std::shared_ptr<const BufferWrap> GetBytes(v8::Local<v8::Value> value) {
+BufferRange BufferRangeOf(v8::Local<v8::Value> value) {
   v8::Local<v8::ArrayBuffer> buffer;
   size_t start = 0, length = SIZE_MAX;
   if (value->IsArrayBufferView()) {
@@ -180,12 +180,17 @@ std::shared_ptr<const BufferWrap> GetBytes(v8::Local<v8::Value> value) {
   } else if (value->IsArrayBuffer()) {
     buffer = value.As<v8::ArrayBuffer>();
   } else {
-    return nullptr;
+    return {};
   }
   const std::shared_ptr<v8::BackingStore> store = buffer->GetBackingStore();
   start = std::min(start, buffer->ByteLength());
-  const std::span bytes(static_cast<const uint8_t*>(store->Data()) + start,
-                        std::min(length, buffer->ByteLength() - start));
+  return {store, std::span(static_cast<uint8_t*>(store->Data()) + start,
+                           std::min(length, buffer->ByteLength() - start))};
+}
+
+std::shared_ptr<const BufferWrap> GetBytes(v8::Local<v8::Value> value) {
+  const auto [store, bytes] = BufferRangeOf(value);
+  if (!store) return nullptr;
   if (!store->IsResizableByUserJavaScript()) return BufferWrap::CreateWithoutCopy(bytes, store);
   const auto copy = std::make_shared<const std::vector<uint8_t>>(bytes.begin(), bytes.end());
   return BufferWrap::CreateWithoutCopy(*copy, copy);

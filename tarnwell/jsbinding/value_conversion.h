@@ -2,6 +2,8 @@
 
 #include <v8.h>
 
+#include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -19,8 +21,14 @@ v8::Local<v8::Value> ToV8(IsolateData& data, const binding::PlainJSValue& value)
 std::string ToUtf8(v8::Isolate* isolate, v8::Local<v8::String> text);
 v8::Local<v8::String> FromUtf8(v8::Isolate* isolate, std::string_view text);
 
-// An ArrayBuffer or a view of one, cut to what there is; null for anything else. The bytes stay
-// where they are, but for those of a resizable buffer, which are copied.
+// An ArrayBuffer or a view of one, cut to what there is; without a store for anything else.
+struct BufferRange {
+  std::shared_ptr<v8::BackingStore> store;
+  std::span<uint8_t> bytes;
+};
+BufferRange BufferRangeOf(v8::Local<v8::Value> value);
+// The same to keep, or null. The bytes stay where they are, but for those of a resizable buffer,
+// which are copied.
 std::shared_ptr<const BufferWrap> GetBytes(v8::Local<v8::Value> value);
 
 }  // namespace tarnwell::qp

@@ -8,6 +8,7 @@
 #include "tarnwell/css/css_color.h"
 #include "tarnwell/jsbinding/binding_class.h"
 #include "tarnwell/jsbinding/isolate_data.h"
+#include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/platform/devtools/devtools_shell.h"
 #include "tarnwell/runtime/runtime_delegate.h"
 
@@ -54,23 +55,10 @@ constexpr ScriptMember Setter(const char* name) {
 // --- Windows ---
 
 std::unique_ptr<SharedFrameBuffer> FrameBufferOf(v8::Local<v8::Value> value) {
-  v8::Local<v8::ArrayBuffer> buffer;
-  size_t start = 0, length = SIZE_MAX;
-  if (value->IsArrayBufferView()) {
-    const auto view = value.As<v8::ArrayBufferView>();
-    buffer = view->Buffer();
-    start = view->ByteOffset();
-    length = view->ByteLength();
-  } else if (value->IsArrayBuffer()) {
-    buffer = value.As<v8::ArrayBuffer>();
-  } else {
-    return std::make_unique<SharedFrameBuffer>(std::span<uint8_t>(), nullptr);
+  const auto [store, bytes] = qp::BufferRangeOf(value);
+  if (store && store->IsResizableByUserJavaScript()) {
+    throw ScriptError{"array_buffer must not be resizable"};
   }
-  const auto store = buffer->GetBackingStore();
-  if (store->IsResizableByUserJavaScript()) throw ScriptError{"array_buffer must not be resizable"};
-  start = std::min(start, store->ByteLength());
-  const std::span bytes(static_cast<uint8_t*>(store->Data()) + start,
-                        std::min(length, store->ByteLength() - start));
   return std::make_unique<SharedFrameBuffer>(bytes, store);
 }
 
