@@ -275,6 +275,7 @@ CSSAnimations::Shown CSSAnimations::Compose() {
 bool CSSAnimations::IsMoving() const {
   return !transitions_.empty() ||
          std::ranges::any_of(animations_, [&](const CSSAnimation& animation) {
+           if (animation.moment.phase == Phase::kNone) return true;  // Nobody has heard of it yet.
            if (animation.clock.is_paused) return false;
            if (!animation.clock.start_time || animation.moment.phase != Phase::kAfter) return true;
            // It has ended, but may have got a longer time since.

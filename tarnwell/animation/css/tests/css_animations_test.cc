@@ -178,6 +178,15 @@ TEST(CSSAnimations, PauseAndGoOnWhereTheyWere) {
   EXPECT_EQ(box.Events(), "start 0");
 }
 
+TEST(CSSAnimations, StartPaused) {
+  AnimatedBox box;
+  box.Style("animation:op 1s linear paused");
+  EXPECT_TRUE(box.IsMoving());  // Until a frame has told of the start.
+  box.Frames({0});
+  EXPECT_FALSE(box.IsMoving());
+  EXPECT_EQ(box.Style("animation:none").Events(), "start 0, cancel 0");
+}
+
 TEST(CSSAnimations, GoOnThroughTheFirstHiddenStyle) {
   AnimatedBox box;
   box.Style("animation:op 9s").Frames({0, 1});
