@@ -1,6 +1,7 @@
 // Any member, called on anything with anything, harms neither the process nor the trees.
 //   SEED=7 CALLS=1000000 node --test random_calls.test.js
 'use strict';
+const assert = require('node:assert/strict');
 const test = require('node:test');
 const v8 = require('node:v8');
 const vm = require('node:vm');
@@ -82,7 +83,9 @@ test('random calls', async () => {
   // These would never end, or take all memory. Once is enough, for they take their time.
   const twice = {};
   twice.left = twice.right = twice;
-  elements[0].setAttributes({ twice, long: Array(2 ** 32 - 1) });
+  const long = Array(2 ** 32 - 1);
+  elements[0].setAttributes({ twice, long });
+  assert.throws(() => workletModule.makeMutable({ long }), TypeError);
 
   const parents = [...elements, ...fragments];
   for (const parent of parents) {

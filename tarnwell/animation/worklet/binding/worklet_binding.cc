@@ -218,14 +218,15 @@ void WorkletBinding::AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_
 void WorkletBinding::DetachShadowNodeFromMappers(uint32_t view_tag,
                                                  std::vector<uint32_t> mapper_ids) {
   const auto attached = attachments_.find(view_tag);
-  if (mapper_ids.empty()) {
+  const bool from_all = mapper_ids.empty();
+  if (from_all) {
     if (attached == attachments_.end()) return;
     mapper_ids.assign(attached->second.begin(), attached->second.end());
     attachments_.erase(attached);
   } else if (attached != attachments_.end()) {
     for (const uint32_t id : mapper_ids) attached->second.erase(id);
   }
-  RunOnUI(environment_, [runtime = runtime_, view_tag, mapper_ids](WorkletUI& ui) {
+  RunOnUI(environment_, [runtime = runtime_, view_tag, mapper_ids, from_all](WorkletUI& ui) {
     for (const uint32_t id : mapper_ids) {
       const auto window = ui.mapper_windows.find(id);
       if (window == ui.mapper_windows.end()) continue;
@@ -241,6 +242,8 @@ void WorkletBinding::DetachShadowNodeFromMappers(uint32_t view_tag,
         }
       });
     }
+    // Mappers that were stopped, or went with their window, haven't given it back.
+    if (from_all) ui.nodes.erase(view_tag);
   });
 }
 

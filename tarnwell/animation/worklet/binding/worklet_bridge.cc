@@ -16,6 +16,7 @@ constexpr char kFrozenMark[] = "__hiddenHostObjectProp";
 constexpr char kConvertedMark[] = "__alreadyConverted";
 constexpr char kWorkletMark[] = "__worklet";
 constexpr int kMaxLevels = 1000;
+constexpr uint64_t kMaxElements = 10'000'000;  // Of all lists: a script may claim four billion.
 constexpr auto kHidden =
     static_cast<v8::PropertyAttribute>(v8::ReadOnly | v8::DontEnum | v8::DontDelete);
 
@@ -73,6 +74,7 @@ struct WorkletBridge::Adapter {
   std::unordered_multimap<int, size_t> seen_by_hash{};
   std::vector<Seen> seen{};
   std::vector<size_t> copied{};  // Of these, the page's objects that were copied.
+  uint64_t list_elements = 0;
 
   [[noreturn]] void ThrowTypeError(const char* message) const {
     isolate->ThrowException(v8::Exception::TypeError(bridge.Text(message)));
@@ -160,9 +162,14 @@ struct WorkletBridge::Adapter {
   }
 
   SharedValue AdaptList(v8::Local<v8::Array> list, int level) {
+    const uint32_t length = list->Length();  // Getters may change it.
+    list_elements += length;
+    if (list_elements > kMaxElements) {
+      ThrowTypeError("lists with more than 10 million elements can't be shared");
+    }
     std::vector<SharedValue> elements;
     bool has_host_function = false;
-    for (uint32_t i = 0; i < list->Length(); ++i) {
+    for (uint32_t i = 0; i < length; ++i) {
       const v8::Local<v8::Value> element = Get(list, v8::Integer::NewFromUnsigned(isolate, i));
       elements.push_back(Adapt(element, level + 1));
       has_host_function |= elements.back()->has_host_function;
@@ -271,8 +278,8 @@ struct WorkletBridge::Converter {
       case ValueType::kHostFunction:
         if (bridge.is_ui_) return FunctionOfHost(bridge, value);
         return static_cast<const qp::JSCompanion&>(
-                                   *value->As<base::RefPtr<const HostFunction>>()->function)
-                                   .Get();
+                   *value->As<base::RefPtr<const HostFunction>>()->function)
+            .Get();
       case ValueType::kWorkletFunction: {
         const auto function = FunctionOfWorklet(bridge, value);
         bridge.Mark(function, value);

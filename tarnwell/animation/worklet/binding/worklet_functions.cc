@@ -8,6 +8,7 @@
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/css/developer_log.h"
+#include "tarnwell/jsbinding/binding_class.h"
 #include "tarnwell/jsbinding/js_call.h"
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/runtime/runtime.h"
@@ -52,10 +53,7 @@ void Guarded(const Info& info) {
   try {
     callback(WorkletBridge::Current(), info);
   } catch (const binding::ScriptError& error) {
-    if (!error.message.empty()) {
-      info.GetIsolate()->ThrowException(
-          v8::Exception::Error(qp::FromUtf8(info.GetIsolate(), error.message)));
-    }
+    if (!error.message.empty()) qp::ThrowError(info.GetIsolate(), error.message);
   }
 }
 
@@ -125,8 +123,7 @@ v8::Local<v8::Function> NewFunction(WorkletBridge& bridge, v8::FunctionCallback 
 
 }  // namespace
 
-v8::Local<v8::Function> FunctionOfWorklet(WorkletBridge& bridge,
-                                          const SharedValue& worklet) {
+v8::Local<v8::Function> FunctionOfWorklet(WorkletBridge& bridge, const SharedValue& worklet) {
   return NewFunction(bridge,
                      bridge.is_ui() ? Guarded<CreateWorkletFunctionFromWorklet>
                                     : Guarded<CreateHostFuncionFromWorklet>,
@@ -206,9 +203,7 @@ v8::Local<v8::Value> WorkletUI::GetWorkletFunction(const ShareableValue& worklet
     v8::Local<v8::Script> script;
     v8::Local<v8::Value> result = v8::Undefined(data().isolate());
     const v8::TryCatch try_catch(data().isolate());
-    if (!v8::Script::Compile(bridge().context(), bridge().Text(source),
-                             &origin)
-             .ToLocal(&script) ||
+    if (!v8::Script::Compile(bridge().context(), bridge().Text(source), &origin).ToLocal(&script) ||
         !script->Run(bridge().context()).ToLocal(&result)) {
       Report(try_catch);  // Once: its function does nothing from now on.
     }
