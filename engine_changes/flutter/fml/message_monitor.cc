@@ -33,11 +33,11 @@ class TimerQueue {
     thread_.join();
   }
 
+  // A monitor stands here once, with the earliest of its times.
   void CheckAt(MessageMonitor& monitor, MessageMonitor::Clock::time_point time) {
     const std::lock_guard lock(mutex_);
-    const bool is_first = times_.empty() || time < times_.begin()->first;
-    times_.emplace(time, &monitor);
-    if (is_first) changed_.notify_one();
+    Add(monitor, time);
+    changed_.notify_one();
   }
 
   // The monitor isn't called any more when this returns.
@@ -49,6 +49,15 @@ class TimerQueue {
   }
 
  private:
+  void Add(MessageMonitor& monitor, MessageMonitor::Clock::time_point time) {
+    const auto found = std::ranges::find(times_, &monitor, [](const auto& e) { return e.second; });
+    if (found != times_.end()) {
+      if (found->first <= time) return;
+      times_.erase(found);
+    }
+    times_.emplace(time, &monitor);
+  }
+
   void Run() {
     pthread_setname_np(pthread_self(), "flutter-timer-q");
     std::unique_lock lock(mutex_);
@@ -67,7 +76,7 @@ class TimerQueue {
       lock.unlock();
       const auto next = running_->Check(MessageMonitor::Clock::now());
       lock.lock();
-      if (next != MessageMonitor::Clock::time_point::max()) times_.emplace(next, running_);
+      if (next != MessageMonitor::Clock::time_point::max()) Add(*running_, next);
       running_ = nullptr;
       idle_.notify_all();
     }
@@ -106,9 +115,10 @@ void MessageMonitor::OnBegin() {
     timeout_ = next_timeout_;
     anr_ = next_anr_;
     begin_ = Clock::now();
-    // The check that an earlier task has left looks at this one.
-    if (std::exchange(check_pending_, true)) return;
     due = NextDue();
+    // The check that an earlier task has left looks at this one, unless it would come too late.
+    if (next_check_ <= due) return;
+    next_check_ = due;
   }
   queue_->CheckAt(*this, due);
 }
@@ -135,9 +145,8 @@ MessageMonitor::Clock::time_point MessageMonitor::Check(Clock::time_point now) {
     anr_told_ = true;
     OnAnr(nullptr);
   }
-  const auto next = ended_ ? Clock::time_point::max() : NextDue();
-  check_pending_ = next != Clock::time_point::max();
-  return next;
+  next_check_ = ended_ ? Clock::time_point::max() : NextDue();
+  return next_check_;
 }
 
 void MessageMonitor::OnTimeout(void*) { TARNWELL_LOG(kInfo) << "OnTimeout " << this; }

@@ -59,8 +59,8 @@ class [[gnu::visibility("default")]] MessageMonitor : public tarnwell::base::Tas
   bool ended_ = true;
   bool timed_out_ = false;
   bool anr_told_ = false;
-  bool check_pending_ = false;
   Clock::time_point begin_;
+  Clock::time_point next_check_ = Clock::time_point::max();
 };
 
 }  // namespace fml

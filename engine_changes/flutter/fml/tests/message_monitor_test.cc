@@ -16,7 +16,8 @@ std::atomic<bool> was_running = false;
 
 class CountingMonitor : public fml::MessageMonitor {
  public:
-  explicit CountingMonitor(int64_t timeout_ms) : MessageMonitor({}, timeout_ms, false, false) {}
+  explicit CountingMonitor(int64_t timeout_ms, bool anr = false)
+      : MessageMonitor({}, timeout_ms, false, anr) {}
   ~CountingMonitor() override { Stop(); }
   void OnTimeout(void*) override {
     was_running = is_running.load();
@@ -43,6 +44,14 @@ TEST(MessageMonitorTest, OnlySlowTasksAreTold) {
   monitor.SetTimeout(1, false);
   RunFor(monitor, 100ms);
   EXPECT_EQ(2, timeouts);
+}
+
+// After the first the monitor waits for the five seconds of OnAnr.
+TEST(MessageMonitorTest, EachSlowTaskIsTold) {
+  timeouts = 0;
+  CountingMonitor monitor(1, true);
+  for (int i = 0; i < 3; ++i) RunFor(monitor, 100ms);
+  EXPECT_EQ(3, timeouts);
 }
 
 TEST(MessageMonitorTest, MonitorsComeAndGoWhileTasksRun) {
