@@ -2,6 +2,7 @@
 
 #define GLFW_INCLUDE_GLEXT
 #include <GLFW/glfw3.h>
+#include <unicode/unistr.h>
 
 #include <algorithm>
 #include <atomic>
@@ -398,27 +399,6 @@ void SendClipboard(FlutterDesktopWindow* window) {
   SendMessage(window, "flutter/textinput", text.data(), text.size());
 }
 
-std::string ToUtf8(uint32_t code_point) {
-  std::string text;
-  const auto add = [&text](uint32_t byte) { text += static_cast<char>(byte); };
-  if (code_point < 0x80) {
-    add(code_point);
-  } else if (code_point < 0x800) {
-    add(0xC0 | code_point >> 6);
-    add(0x80 | (code_point & 0x3F));
-  } else if (code_point < 0x10000) {
-    add(0xE0 | code_point >> 12);
-    add(0x80 | (code_point >> 6 & 0x3F));
-    add(0x80 | (code_point & 0x3F));
-  } else {
-    add(0xF0 | (code_point >> 18 & 7));
-    add(0x80 | (code_point >> 12 & 0x3F));
-    add(0x80 | (code_point >> 6 & 0x3F));
-    add(0x80 | (code_point & 0x3F));
-  }
-  return text;
-}
-
 }  // namespace
 
 void FlutterDesktopDispatchTouchStartEvent(FlutterDesktopWindow* window, double x, double y) {
@@ -447,7 +427,8 @@ void FlutterDesktopDispatchWheelEvent(FlutterDesktopWindow* window, double x, do
 }
 
 void FlutterDesktopDispatchCharEvent(FlutterDesktopWindow* window, uint32_t code_point) {
-  const std::string text = ToUtf8(code_point);
+  std::string text;
+  icu::UnicodeString(static_cast<UChar32>(code_point)).toUTF8String(text);
   SendMessage(window, "flutter/textinput", text.data(), text.size());
 }
 

@@ -212,13 +212,14 @@ TEST_F(EngineTest, WindowsCloseInAnyOrder) {
   TestWindow fourth;
   fourth.WaitForFrames(2);
   EXPECT_EQ(0, fourth.frames()[0].place);  // it shares nothing but the program
+  std::vector<std::pair<TestWindow*, size_t>> closed;
   for (TestWindow* window : {&fourth, &second, &third}) {
     window->Close();
-    const size_t count = window->frames().size();
-    EXPECT_EQ(count, window->frames().size());
+    closed.emplace_back(window, window->frames().size());
   }
   TestWindow fifth;
-  fifth.WaitForFrames(2);
+  fifth.WaitForFrames(5);
+  for (const auto& [window, count] : closed) EXPECT_EQ(count, window->frames().size());
 }
 
 // On the UI thread, in the isolate of the given state.

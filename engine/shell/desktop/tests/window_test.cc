@@ -6,7 +6,6 @@
 #include <future>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <vector>
 
 #include "engine/shell/desktop/desktop_window.h"
@@ -17,7 +16,6 @@ namespace {
 
 std::mutex mutex;
 std::condition_variable changed;
-std::vector<std::string> printed;
 
 class HostWindow {
  public:
