@@ -120,6 +120,13 @@ inline DlBlendMode ToBlendMode(int64_t number) {
   return ToEnum(number, DlBlendMode::kLast, DlBlendMode::kSrcOver);
 }
 
+// Out of range it is the nearest float.
+inline float ToFloat(double number) {
+  constexpr double kLargest = std::numeric_limits<float>::max();
+  return static_cast<float>(std::isfinite(number) ? std::clamp(number, -kLargest, kLargest)
+                                                  : number);
+}
+
 // The two halves of a program's paint: a list of objects or null, and the words.
 Paint ReadPaint(vm::Value objects, vm::Value data);
 
@@ -133,12 +140,7 @@ class ArgumentReader {
   }
   vm::Value Next() { return vm::ValueOf(NextHandle()); }
   double NextNumber() { return vm::ToDouble(Next()); }
-  float NextFloat() {
-    constexpr double kLargest = std::numeric_limits<float>::max();
-    const double number = NextNumber();
-    return static_cast<float>(std::isfinite(number) ? std::clamp(number, -kLargest, kLargest)
-                                                    : number);
-  }
+  float NextFloat() { return ToFloat(NextNumber()); }
   // In place, as long as the call runs. Null stands for nothing.
   template <typename T>
   std::span<T> NextSpan() {

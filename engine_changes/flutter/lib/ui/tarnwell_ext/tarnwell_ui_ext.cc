@@ -1,8 +1,5 @@
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ui_ext.h"
 
-#include <algorithm>
-#include <cmath>
-#include <limits>
 #include <utility>
 
 #include "engine/layers/layer_tree.h"
@@ -15,11 +12,7 @@
 namespace engine {
 namespace {
 
-float ToFloat(double number) {
-  constexpr double kLargest = std::numeric_limits<float>::max();
-  return static_cast<float>(std::isfinite(number) ? std::clamp(number, -kLargest, kLargest)
-                                                  : number);
-}
+using natives::ToFloat;
 
 Rect ToRect(double left, double top, double right, double bottom) {
   return {ToFloat(left), ToFloat(top), ToFloat(right), ToFloat(bottom)};
