@@ -12,12 +12,16 @@ std::span<Value> ElementsOf(Value list) {
   return {array.data(), static_cast<size_t>(array.length())};
 }
 
-GrowableList& NewGrowableList(Heap& heap, std::span<const Value> elements) {
+Array& NewArrayOf(Heap& heap, std::span<const Value> elements) {
   Array& array = heap.NewArray(elements.size());
   std::ranges::copy(elements, array.data());
+  return array;
+}
+
+GrowableList& NewGrowableList(Heap& heap, std::span<const Value> elements) {
   GrowableList& list = heap.New<GrowableList>();
   list.length = elements.size();
-  list.elements = array.value();
+  list.elements = NewArrayOf(heap, elements).value();
   return list;
 }
 

@@ -10,6 +10,7 @@ namespace vm {
 // Of either kind of list; good until the list grows.
 std::span<Value> ElementsOf(Value list);
 
+Array& NewArrayOf(Heap& heap, std::span<const Value> elements);
 GrowableList& NewGrowableList(Heap& heap, std::span<const Value> elements);
 // 0 <= index <= length.
 void Insert(Heap& heap, GrowableList& list, int64_t index, Value element);

@@ -61,12 +61,6 @@ std::string WrongArguments(const Function& function, const ArgumentsDescriptor& 
   return text + ".";
 }
 
-Array& NewArrayOf(IsolateGroup& group, std::span<const Value> values) {
-  Array& array = group.heap.NewArray(values.size());
-  std::ranges::copy(values, array.data());
-  return array;
-}
-
 }  // namespace
 
 Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
@@ -82,7 +76,7 @@ Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
   name.name = selector;
   invocation.member_name = name.value();
   if (has_types) invocation.type_arguments = arguments[0];
-  invocation.positional_arguments = NewArrayOf(group, given.first(positional)).value();
+  invocation.positional_arguments = NewArrayOf(group.heap, given.first(positional)).value();
   HashedCollection& named = NewMap(group);
   if (auto* names = As<Array>(descriptor.names)) {
     for (int64_t i = 0; i < names->length(); ++i) {

@@ -152,9 +152,7 @@ void BytecodeReaderHelper::ReadClassDeclaration(Class& klass) {
     auto* type = As<TypeObject>(interface);
     if (!type || type->kind != TypeKind::kClass) RaiseUnexpected(interface, "a class");
   }
-  Array& list = group_.heap.NewArray(interfaces.size());
-  std::ranges::copy(interfaces, list.data());
-  klass.interfaces = list.value();
+  klass.interfaces = NewArrayOf(group_.heap, interfaces).value();
   if (flags & kAnnotations) {
     const int64_t offset = Slot(kAnnotationsOffset) + reader_.ReadUInt();
     if (flags & kPragma) klass.annotations = ReadAnnotations(offset);
@@ -242,9 +240,7 @@ Value BytecodeReaderHelper::ReadFunctionSignature(const SignatureFlags& flags, F
   }
   Value name_list;
   if (!names.empty()) {
-    Array& list = group_.heap.NewArray(names.size());
-    std::ranges::copy(names, list.data());
-    name_list = group_.canonical.Canonicalize(list).value();
+    name_list = group_.canonical.Canonicalize(NewArrayOf(group_.heap, names)).value();
   }
   const Value result = Read<TypeObject>("a type").value();
   const uint32_t optional = flags.optional_positional ? explicit_parameters - required : 0;
@@ -345,9 +341,7 @@ void BytecodeReader::ReadFunctionBytecode(IsolateGroup& group, Function& functio
 Array& BytecodeReader::ForwardingChecks(IsolateGroup& group, Function& target) {
   std::vector<Value> checks = {target.value(), Value()};
   if (!target.declaration.is_in_bytecode() || target.bytecode.IsNull()) {
-    Array& only_target = group.heap.NewArray(checks.size());
-    std::ranges::copy(checks, only_target.data());
-    return only_target;
+    return NewArrayOf(group.heap, checks);  // only the target
   }
   BytecodeReaderHelper helper(group, InfoOf(target));
   const Bytecode& bytecode = To<Bytecode>(target.bytecode);
@@ -399,9 +393,7 @@ Array& BytecodeReader::ForwardingChecks(IsolateGroup& group, Function& target) {
     check.index = has_optional ? index + first : index;
     check.cache = group.heap.New<SubtypeTestCache>().value();
   }
-  Array& list = group.heap.NewArray(checks.size());
-  std::ranges::copy(checks, list.data());
-  return list;
+  return NewArrayOf(group.heap, checks);
 }
 
 }  // namespace vm::kernel

@@ -95,12 +95,6 @@ std::vector<Value> InheritedVirtualFields(const Class& klass) {
   return {fields.begin(), fields.end()};
 }
 
-Value NewArrayOf(IsolateGroup& group, std::span<const Value> values) {
-  Array& array = group.heap.NewArray(values.size());
-  std::ranges::copy(values, array.data());
-  return array.value();
-}
-
 }  // namespace
 
 void BytecodeReaderHelper::ReadMembers(Class& klass, bool discard_fields) {
@@ -109,7 +103,7 @@ void BytecodeReaderHelper::ReadMembers(Class& klass, bool discard_fields) {
   std::vector<Value> functions;
   ReadFields(klass, old_class, discard_fields, functions);
   ReadFunctions(klass, functions);
-  klass.functions = NewArrayOf(group_, functions);
+  klass.functions = NewArrayOf(group_.heap, functions).value();
 }
 
 // ---- Fields ---------------------------------------------------------------------------------
@@ -241,8 +235,9 @@ void BytecodeReaderHelper::ReadFields(Class& klass, const Class* old_class, bool
     fields[i] = SmallInteger(kRemovedInstanceField);
   }
 
-  klass.virtual_fields = NewArrayOf(group_, discard_fields ? std::vector<Value>() : virtual_fields);
-  if (!discard_fields) klass.fields = NewArrayOf(group_, fields);
+  klass.virtual_fields =
+      NewArrayOf(group_.heap, discard_fields ? std::vector<Value>() : virtual_fields).value();
+  if (!discard_fields) klass.fields = NewArrayOf(group_.heap, fields).value();
 }
 
 // ---- Functions ------------------------------------------------------------------------------

@@ -199,9 +199,7 @@ Value BytecodeReaderHelper::ReadObjectContents(uint32_t header) {
     }
     case 5: {
       const auto elements = ReadObjects(reader_.ReadCount());
-      Array& list = group_.heap.NewArray(elements.size());
-      std::ranges::copy(elements, list.data());
-      return list.value();
+      return NewArrayOf(group_.heap, elements).value();
     }
     case 9:
       return ReadName(header);
@@ -289,9 +287,7 @@ Value BytecodeReaderHelper::ReadArgumentsDescriptor(uint32_t header) {
   descriptor.count = count;
   descriptor.positional = count - names.size();
   if (!names.empty()) {
-    Array& list = group_.heap.NewArray(names.size());
-    std::ranges::copy(names, list.data());
-    descriptor.names = group_.canonical.Canonicalize(list).value();
+    descriptor.names = group_.canonical.Canonicalize(NewArrayOf(group_.heap, names)).value();
   }
   return group_.canonical.Canonicalize(descriptor).value();
 }
