@@ -1,6 +1,7 @@
 #include "engine_changes/runtime/vm/class_finalizer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/list.h"
@@ -80,7 +81,11 @@ void ClassFinalizer::LayOut(IsolateGroup& group, Class& klass) {
   std::vector<Value> initial_words;
   if (superclass && !superclass->initial_words.IsNull()) {
     const auto inherited = ElementsOf(superclass->initial_words);
-    initial_words.assign(inherited.begin(), inherited.end());
+    for (size_t i = 0; i < inherited.size(); i += 2) {
+      // Behind these lie its virtual fields, which have other places here.
+      if (std::cmp_greater_equal(IntegerOf(inherited[i]), superclass->ordinary_words)) continue;
+      initial_words.insert(initial_words.end(), {inherited[i], inherited[i + 1]});
+    }
   }
   const auto start_with = [&](const Field& field, size_t word) {
     if (field.initial_value.IsNull()) return;
@@ -106,12 +111,8 @@ void ClassFinalizer::LayOut(IsolateGroup& group, Class& klass) {
     RaiseCompilationError(ToText(klass.value(), group.classes) + " has too many fields.");
   }
   klass.instance_words = static_cast<uint16_t>(words);
-  klass.initial_words = Value();
-  if (!initial_words.empty()) {
-    Array& list = group.heap.NewArray(initial_words.size());
-    std::ranges::copy(initial_words, list.data());
-    klass.initial_words = list.value();
-  }
+  klass.initial_words =
+      initial_words.empty() ? Value() : NewArrayOf(group.heap, initial_words).value();
 }
 
 bool IsMigrationGuide(IsolateGroup& group, Value annotations) {

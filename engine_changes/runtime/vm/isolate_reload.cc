@@ -190,9 +190,7 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
     }
     functions.push_back(before->value());
   }
-  Array& list = group_.heap.NewArray(functions.size());
-  std::ranges::copy(functions, list.data());
-  klass.functions = list.value();
+  klass.functions = NewArrayOf(group_.heap, functions).value();
 }
 
 void IsolateGroupReloadContext::PairFields(Class& klass, const Class& old) {
@@ -249,13 +247,14 @@ void IsolateGroupReloadContext::PatchResume() {
 void IsolateGroupReloadContext::CheckClasses() {
   Trace("---- VALIDATING RELOAD\n");
   for (Class* klass : group_.classes) {
-    const Class* old = klass ? program_->OldClassOrNull(*klass) : nullptr;
-    if (!old) continue;
+    if (!klass) continue;
     try {
       LayOutAnew(*klass);
     } catch (const ProgramError& error) {
       AddReason(error.what());
     }
+    const Class* old = program_->OldClassOrNull(*klass);
+    if (!old) continue;
     const bool has_guide =
         !klass->migration_guide.IsNull() && klass->migration_guide != old->migration_guide;
     if (klass->instance_words > old->instance_words || has_guide || InheritsGuide(*klass)) {
@@ -271,20 +270,31 @@ bool IsolateGroupReloadContext::InheritsGuide(const Class& klass) const {
   return false;
 }
 
-// A class that isn't in the update takes over the virtual fields of its superclass.
+// A class that isn't in the update takes over the virtual fields of its superclass, and so do those
+// below it, which were read before it had them.
 void IsolateGroupReloadContext::LayOutAnew(Class& klass) {
-  auto* superclass = As<Class>(klass.superclass);
+  std::vector<Class*> chain;
+  for (Class* level = &klass; level; level = As<Class>(level->superclass)) chain.push_back(level);
   const auto fields_of = [](const Class& owner) {
     return owner.virtual_fields.IsNull() ? std::span<Value>() : ElementsOf(owner.virtual_fields);
   };
-  if (!superclass) return;
-  const auto inherited = fields_of(*superclass);
-  const auto own = fields_of(klass);
-  if (inherited.empty() || own.size() >= inherited.size()) return;
-  Array& list = group_.heap.NewArray(inherited.size());
-  std::ranges::copy(inherited, list.data());
-  klass.virtual_fields = list.value();
-  ClassFinalizer::LayOut(group_, klass);
+  for (size_t i = chain.size() - 1; i-- > 0;) {
+    Class& level = *chain[i];
+    const auto inherited = fields_of(*chain[i + 1]);
+    const auto current = fields_of(level);
+    std::vector<Value> fields(inherited.begin(), inherited.end());
+    for (size_t field = 0; field < current.size(); field += 2) {
+      if (To<Field>(current[field]).owner != level.value()) continue;
+      fields.insert(fields.end(), {current[field], current[field + 1]});
+    }
+    if (fields.size() == current.size()) continue;
+    for (size_t field = inherited.size(); field < fields.size(); field += 2) {
+      To<Field>(fields[field]).index = field / 2;
+    }
+    level.virtual_fields = NewArrayOf(group_.heap, fields).value();
+    ClassFinalizer::LayOut(group_, level);
+    morpher_.Add(level);  // constants of a new class may have been made already
+  }
 }
 
 // ---- Deciding -------------------------------------------------------------------------------
@@ -295,9 +305,7 @@ void IsolateGroupReloadContext::DropMadeOnDemand() {
     for (Value function : ElementsOf(klass.functions)) {
       if (!IsMadeOnDemand(To<Function>(function))) kept.push_back(function);
     }
-    Array& list = group_.heap.NewArray(kept.size());
-    std::ranges::copy(kept, list.data());
-    klass.functions = list.value();
+    klass.functions = NewArrayOf(group_.heap, kept).value();
   };
   for (Class* klass : group_.classes) {
     if (klass) drop(*klass);

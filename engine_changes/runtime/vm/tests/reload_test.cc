@@ -205,6 +205,31 @@ TEST_F(MorphTest, InstancesGetNewFields) {
   EXPECT_EQ("11 12 13 ", Increments());
 }
 
+// Resettable, between them and Counter, isn't in the update.
+TEST_F(MorphTest, ClassesFartherBelowGetNewFieldsToo) {
+  K k;
+  AddStep(k);
+  auto& library = k.Library(kMain);
+  for (const auto& [name, base, own] :
+       {std::tuple{"Lower", k.ClassOf(kMain, "Low"), "b"},  // in front of what it extends
+        std::tuple{"Low", k.ClassOf(kObjects, "Resettable"), "a"}}) {
+    auto& klass = library.Class(name);
+    klass.super_type = k.SimpleType(base);
+    klass.Field(own);
+  }
+  F& make = library.Function("makeLower");
+  make.code.Entry(0).CheckStack(0).Allocate(k.Object(k.ClassOf(kMain, "Lower"))).ReturnTOS();
+  ASSERT_TRUE(Apply(k)) << report;
+  const Dart_Handle lower = Call(App(), "makeLower");
+  vm::WriteField(isolate(),
+                 *vm::FindField(group(), vm::ClassOf(group(), vm::ValueOf(lower)), "value",
+                                vm::Side::kInstance),
+                 vm::ValueOf(lower), vm::SmallInteger(1));
+  EXPECT_EQ("6", Text(Call(lower, "increment")));
+  EXPECT_EQ("null", Text(Dart_GetField(lower, "a")));
+  EXPECT_EQ("null", Text(Dart_GetField(lower, "b")));
+}
+
 TEST_F(MorphTest, AGuideConvertsInstances) {
   for (const bool throws : {false, true}) {
     MakeInstances();
