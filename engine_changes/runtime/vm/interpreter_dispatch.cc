@@ -52,53 +52,23 @@ Value* FieldWord(Value object, Value offset) {
 #define NEXT() goto* table[*pc]
 
 // The operands of an instruction with a wide form.
-#define WITH_D(name)                    \
-  name##_Wide : e = I::Int32At(pc + 1); \
-  pc += 5;                              \
-  goto do_##name;                       \
-  name:                                 \
-  e = pc[1];                            \
-  pc += 2;                              \
+#define WITH_OPERANDS(name, wide, narrow) \
+  name##_Wide : wide;                     \
+  goto do_##name;                         \
+  name:                                   \
+  narrow;                                 \
   do_##name:
-#define WITH_X(name)                    \
-  name##_Wide : e = I::Int32At(pc + 1); \
-  pc += 5;                              \
-  goto do_##name;                       \
-  name:                                 \
-  e = static_cast<int8_t>(pc[1]);       \
-  pc += 2;                              \
-  do_##name:
-#define WITH_AE(name)      \
-  name##_Wide : a = pc[1]; \
-  e = I::Int32At(pc + 2);  \
-  pc += 6;                 \
-  goto do_##name;          \
-  name:                    \
-  a = pc[1];               \
-  e = pc[2];               \
-  pc += 3;                 \
-  do_##name:
-#define WITH_AY(name)             \
-  name##_Wide : a = pc[1];        \
-  e = I::Int32At(pc + 2);         \
-  pc += 6;                        \
-  goto do_##name;                 \
-  name:                           \
-  a = pc[1];                      \
-  e = static_cast<int8_t>(pc[2]); \
-  pc += 3;                        \
-  do_##name:
+#define WITH_D(name) WITH_OPERANDS(name, (e = I::Int32At(pc + 1), pc += 5), (e = pc[1], pc += 2))
+#define WITH_X(name) \
+  WITH_OPERANDS(name, (e = I::Int32At(pc + 1), pc += 5), (e = static_cast<int8_t>(pc[1]), pc += 2))
+#define WITH_AE(name) \
+  WITH_OPERANDS(name, (a = pc[1], e = I::Int32At(pc + 2), pc += 6), (a = pc[1], e = pc[2], pc += 3))
+#define WITH_AY(name)                                               \
+  WITH_OPERANDS(name, (a = pc[1], e = I::Int32At(pc + 2), pc += 6), \
+                (a = pc[1], e = static_cast<int8_t>(pc[2]), pc += 3))
 // `a` is how many values the call takes.
-#define WITH_DF(name)                   \
-  name##_Wide : e = I::Int32At(pc + 1); \
-  a = pc[5];                            \
-  pc += 6;                              \
-  goto do_##name;                       \
-  name:                                 \
-  e = pc[1];                            \
-  a = pc[2];                            \
-  pc += 3;                              \
-  do_##name:
+#define WITH_DF(name) \
+  WITH_OPERANDS(name, (e = I::Int32At(pc + 1), a = pc[5], pc += 6), (e = pc[1], a = pc[2], pc += 3))
 #define JUMP_IF(name, condition)                            \
   name##_Wide : pc += (condition) ? I::Int24At(pc + 1) : 4; \
   NEXT();                                                   \
