@@ -1,5 +1,6 @@
 #include "engine/vm/lib/core_library.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/vm/exceptions.h"
@@ -12,6 +13,43 @@
 #include "engine/vm/vm_entry.h"
 
 namespace vm {
+namespace {
+
+void CheckDivisor(int64_t number) {
+  if (number == 0) {
+    ThrowError(kIntegerDivisionByZeroExceptionClass, "IntegerDivisionByZeroException");
+  }
+}
+
+void CheckShift(int64_t by) {
+  if (by >= 0) return;
+  ThrowError(kArgumentErrorClass, "A number can't be shifted by " + std::to_string(by) + ".");
+}
+
+}  // namespace
+
+int64_t Quotient(int64_t number, int64_t by) {
+  CheckDivisor(by);
+  // The one quotient that doesn't fit wraps.
+  return by == -1 ? static_cast<int64_t>(-static_cast<uint64_t>(number)) : number / by;
+}
+
+int64_t Modulo(int64_t number, int64_t by) {
+  CheckDivisor(by);
+  const int64_t rest = by == -1 ? 0 : number % by;
+  return rest >= 0 ? rest : by > 0 ? rest + by : rest - by;
+}
+
+int64_t ShiftedLeft(int64_t number, int64_t by) {
+  CheckShift(by);
+  return by > 63 ? 0 : static_cast<int64_t>(static_cast<uint64_t>(number) << by);
+}
+
+int64_t ShiftedRight(int64_t number, int64_t by) {
+  CheckShift(by);
+  return number >> std::min<int64_t>(by, 63);
+}
+
 namespace {
 
 IsolateGroup& Group() { return CurrentIsolate("The core library").group; }
@@ -78,30 +116,15 @@ Value WholeNumber(double number) {
   return NewInteger(number < -kTooLarge ? INT64_MIN : static_cast<int64_t>(number));
 }
 
-void CheckDivisor(int64_t number) {
-  if (number == 0) {
-    ThrowError(kIntegerDivisionByZeroExceptionClass, "IntegerDivisionByZeroException");
-  }
-}
-
 Value NumberDivide(const Arguments& a) { return NewDouble(ToDouble(a[0]) / ToDouble(a[1])); }
 Value NumberTruncatingDivide(const Arguments& a) {
   return Calculate(
-      a,
-      [](int64_t x, int64_t y) {
-        CheckDivisor(y);
-        return NewInteger(y == -1 ? static_cast<int64_t>(-static_cast<uint64_t>(x)) : x / y);
-      },
+      a, [](int64_t x, int64_t y) { return NewInteger(Quotient(x, y)); },
       [](double x, double y) { return WholeNumber(std::trunc(x / y)); });
 }
 Value NumberModulo(const Arguments& a) {
   return Calculate(
-      a,
-      [](int64_t x, int64_t y) {
-        CheckDivisor(y);
-        const int64_t rest = y == -1 ? 0 : x % y;
-        return NewInteger(rest >= 0 ? rest : y > 0 ? rest + y : rest - y);
-      },
+      a, [](int64_t x, int64_t y) { return NewInteger(Modulo(x, y)); },
       [](double x, double y) {
         const double rest = std::fmod(x, y);
         return NewDouble(rest < 0 ? rest + std::fabs(y) : rest);
@@ -121,18 +144,11 @@ Value IntegerOr(const Arguments& a) { return NewInteger(ToInteger(a[0]) | ToInte
 Value IntegerXor(const Arguments& a) { return NewInteger(ToInteger(a[0]) ^ ToInteger(a[1])); }
 Value IntegerNot(const Arguments& a) { return NewInteger(~ToInteger(a[0])); }
 
-int64_t ShiftCount(Value value) {
-  const int64_t count = ToInteger(value);
-  if (count >= 0) return count;
-  ThrowError(kArgumentErrorClass, "A number can't be shifted by " + std::to_string(count) + ".");
-}
 Value IntegerShiftLeft(const Arguments& a) {
-  const int64_t count = ShiftCount(a[1]);
-  const auto number = static_cast<uint64_t>(ToInteger(a[0]));
-  return NewInteger(count > 63 ? 0 : static_cast<int64_t>(number << count));
+  return NewInteger(ShiftedLeft(ToInteger(a[0]), ToInteger(a[1])));
 }
 Value IntegerShiftRight(const Arguments& a) {
-  return NewInteger(ToInteger(a[0]) >> std::min<int64_t>(ShiftCount(a[1]), 63));
+  return NewInteger(ShiftedRight(ToInteger(a[0]), ToInteger(a[1])));
 }
 
 // ---- Strings --------------------------------------------------------------------------------

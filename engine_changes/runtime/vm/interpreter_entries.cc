@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/vm/exceptions.h"
+#include "engine/vm/lib/core_library.h"
 #include "engine/vm/lib/list.h"
 #include "engine/vm/lib/map.h"
 #include "engine/vm/lib/string.h"
@@ -433,29 +434,6 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
 
 // ---- Integers and doubles -------------------------------------------------------------------
 
-namespace {
-
-int64_t Shifted(int opcode, int64_t number, int64_t by) {
-  if (by < 0)
-    ThrowError(kArgumentErrorClass, "A number can't be shifted by " + std::to_string(by) + ".");
-  if (opcode == kShrInt) return number >> std::min<int64_t>(by, 63);
-  return by > 63 ? 0 : static_cast<int64_t>(static_cast<uint64_t>(number) << by);
-}
-
-int64_t Divided(int opcode, int64_t number, int64_t by) {
-  if (by == 0) {
-    ThrowError(kIntegerDivisionByZeroExceptionClass, "IntegerDivisionByZeroException");
-  }
-  // The one quotient that doesn't fit wraps.
-  if (by == -1)
-    return opcode == kTruncDivInt ? static_cast<int64_t>(-static_cast<uint64_t>(number)) : 0;
-  if (opcode == kTruncDivInt) return number / by;
-  const int64_t rest = number % by;
-  return rest >= 0 ? rest : by > 0 ? rest + by : rest - by;
-}
-
-}  // namespace
-
 void Activation::DoIntegerOperation(int opcode) {
   const bool is_unary = opcode == kNegateInt;
   const Value left = is_unary ? sp[0] : sp[-1];
@@ -496,8 +474,9 @@ void Activation::DoIntegerOperation(int opcode) {
     case kMulInt:
       return number(ux * uy);
     case kTruncDivInt:
+      return number(Quotient(x, y));
     case kModInt:
-      return number(Divided(opcode, x, y));
+      return number(Modulo(x, y));
     case kBitAndInt:
       return number(ux & uy);
     case kBitOrInt:
@@ -505,8 +484,9 @@ void Activation::DoIntegerOperation(int opcode) {
     case kBitXorInt:
       return number(ux ^ uy);
     case kShlInt:
+      return number(ShiftedLeft(x, y));
     case kShrInt:
-      return number(Shifted(opcode, x, y));
+      return number(ShiftedRight(x, y));
     case kCompareIntEq:
       return finish(Value::Boolean(x == y));
     case kCompareIntGt:
@@ -639,12 +619,10 @@ Value NewRecord(IsolateGroup& group, const TypeObject& type, Value order, const 
   return record.value();
 }
 
-[[noreturn]] void ThrowNotAssignable(IsolateGroup& group, TypeObject& type, TypeObject& expected,
-                                     Value name) {
+[[noreturn]] void ThrowNotAssignable(TypeObject& type, TypeObject& expected, Value name) {
   std::string text =
       "type '" + TypeText(type) + "' is not a subtype of type '" + TypeText(expected) + "'";
   if (As<String>(name)) text += " of '" + MemberText(name) + "'";
-  static_cast<void>(group);
   ThrowError(kTypeErrorClass, text);
 }
 
@@ -783,8 +761,7 @@ void Activation::DoExecute(int opcode, int32_t a, int32_t e) {
           cache.class_id != class_id || cache.type != type.value() ||
           cache.instance_type_arguments != arguments) {
         if (!IsInstanceOf(group, value, type, sp[-3], sp[-2])) {
-          ThrowNotAssignable(group, TypeOf(group, value), Instantiate(group, type, sp[-3], sp[-2]),
-                             sp[0]);
+          ThrowNotAssignable(TypeOf(group, value), Instantiate(group, type, sp[-3], sp[-2]), sp[0]);
         }
         if (cachable) {
           cache.class_id = class_id;
@@ -799,7 +776,7 @@ void Activation::DoExecute(int opcode, int32_t a, int32_t e) {
     case kAssertSubtype: {
       TypeObject& type = Instantiate(group, TypeIn(sp[-2]), sp[-4], sp[-3]);
       TypeObject& bound = Instantiate(group, TypeIn(sp[-1]), sp[-4], sp[-3]);
-      if (!IsSubtype(group, type, bound)) ThrowNotAssignable(group, type, bound, sp[0]);
+      if (!IsSubtype(group, type, bound)) ThrowNotAssignable(type, bound, sp[0]);
       sp -= 5;
       return;
     }
