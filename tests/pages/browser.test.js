@@ -3,7 +3,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
-const { boot, page, el, frame, px, ok } = require('./page.js');
+const { boot, page, el, t, frame, px, ok } = require('./page.js');
 const { cases, ROOT, WIDTH, HEIGHT } = require('./browser/cases.js');
 const { readPng } = require('./browser/png.js');
 
@@ -13,13 +13,9 @@ const SQUARE = 5; // Points.
 const VISIBLE = 12, LARGEST = { boxes: 40, text: 100 }, MOST = { boxes: 0.005, text: 0.05 };
 
 function build([style, ...content], parent) {
-  const words = typeof content[0] === 'string';
-  const element = el(words ? 'text' : 'view', style, null);
-  for (const child of content) {
-    if (words) element.appendChild(parent.context.createTextNode(child));
-    else build(child, { element, context: parent.context });
-  }
-  parent.element.appendChild(element);
+  if (typeof content[0] === 'string') return t('text', content[0], style, parent);
+  const element = el('view', style, parent);
+  for (const child of content) build(child, element);
 }
 
 function average(colour, left, top) {
@@ -30,14 +26,14 @@ function average(colour, left, top) {
   return sum.map((value) => value / SQUARE ** 2);
 }
 
-test('pages look as in a browser', async (t) => {
+test('pages look as in a browser', async (pages) => {
   await boot({ width: WIDTH, height: HEIGHT });
   let id = 0;
   for (const [name, elements] of Object.entries(cases)) {
-    await t.test(name, async () => {
+    await pages.test(name, async () => {
       const expected = readPng(fs.readFileSync(path.join(__dirname, 'browser', `${name}.png`)));
-      const { ctx, root } = await page(++id);
-      build([ROOT, ...elements], { element: root, context: ctx });
+      const { root } = await page(++id);
+      build([ROOT, ...elements], root);
       await frame();
       const differences = [];
       // The page tests' own mark stands in the last corner.

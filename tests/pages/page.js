@@ -101,10 +101,10 @@ function el(tag, style = '', parent = shown.root, attributes = {}) {
 }
 
 // An element with this text.
-function t(tag, text, style) {
+function t(tag, text, style, parent = shown.root) {
   const element = el(tag, style, null);
   element.appendChild(shown.ctx.createTextNode(text));
-  shown.root.appendChild(element);
+  parent.appendChild(element);
   return element;
 }
 

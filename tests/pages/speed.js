@@ -2,7 +2,7 @@
 'use strict';
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, frame, px } = require('./page.js');
+const { boot, page, el, t, frame, px } = require('./page.js');
 
 const NODES = 1000;
 const rows = [];
@@ -14,19 +14,19 @@ const passed = async (work) => {
 };
 
 // Half of the nodes are boxes, the others texts in them.
-function fill({ ctx }, nodes) {
+function fill(nodes) {
   for (let i = 0; i < nodes / 2; i++) {
     const box = el('view', `height:20px;background-color:rgb(${i % 200},150,200)`);
-    el('text', '', box).appendChild(ctx.createTextNode(`Row ${i} of the page`));
+    t('text', `Row ${i} of the page`, '', box);
   }
 }
 
 test('speed', async () => {
-  let told, shown;
+  let told;
   row(`window and first frame of ${NODES} nodes with text`, await passed(async () => {
     told = await boot({ width: 375, height: 667 });
-    shown = await page(1);
-    fill(shown, NODES);
+    await page(1);
+    fill(NODES);
     await frame();
   }), 'ms');
 
@@ -53,13 +53,14 @@ test('speed', async () => {
   row('frames while one box moves', (frames() - start) * 1000 / time, '/s');
 
   row(`${NODES} rows more, with a text each`, await passed(async () => {
-    fill(shown, NODES * 2);
+    fill(NODES * 2);
     await frame();
   }), 'ms');
 
   const memory = [];
   for (let i = 0; i < 50; i++) {
-    fill(await page(100 + i), 200);
+    await page(100 + i);
+    fill(200);
     await frame();
     global.gc?.(); // Else it is the collector that is measured.
     if (i % 10 === 9) memory.push(process.memoryUsage().rss / 2 ** 20);

@@ -1,4 +1,4 @@
-// Pages that look the same in a browser: each element is [style, ...what is in it], and texts are texts.
+// Pages that look the same in a browser: each element is [style, ...elements in it] or [style, text].
 // After a change, scripts/record_pages.js draws them anew.
 'use strict';
 
