@@ -2,6 +2,7 @@
 // or opens a window with a buffer of this size and prints what the host is told.
 'use strict';
 const path = require('node:path');
+const { setTimeout: sleep } = require('node:timers/promises');
 
 const [how, size] = process.argv.slice(2);
 const addon = path.join(process.env.BIN, 'tarnwell.node');
@@ -10,13 +11,17 @@ const shell = new TarnwellShell();
 const buffer = size === 'none' ? undefined : new ArrayBuffer(Number(size ?? 8 + 200 * 200 * 4));
 
 if (how === 'buffer') {
-  const lines = [];
-  shell.setSendLogCallback((...line) => lines.push(line.map((part) => JSON.stringify(part)).join(' ')));
-  shell.setNotifyRouteDoneCallback(() => setTimeout(() => {
-    const about = lines.filter((line) => /buffer/i.test(line));
+  const about = [];
+  shell.setSendLogCallback((...parts) => {
+    const line = parts.map((part) => JSON.stringify(part)).join(' ');
+    if (/buffer/i.test(line)) about.push(line);
+  });
+  shell.setNotifyRouteDoneCallback(async () => {
+    for (const start = Date.now(); !about.length && Date.now() - start < 20e3;) await sleep(10);
+    await sleep(100); // For a second line, which would be one too many.
     console.log(`\n${JSON.stringify({ about, written: buffer ? new Uint8Array(buffer).some(Boolean) : false })}`);
     shell.destroyWindow(1);
-  }, 300));
+  });
 }
 
 shell.setNotifyWindowReadyCallback(() => {

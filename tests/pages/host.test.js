@@ -24,7 +24,7 @@ test('a buffer that is too small is left alone', async () => {
     eq(code, 0, errors);
     const { about, written } = JSON.parse(out.trim().split('\n').at(-1));
     eq(written, false, size);
-    if (size !== 'none') eq(about.length, 1, about.join('\n'));
+    eq(about.length, 1, about.join('\n'));
   }
 });
 

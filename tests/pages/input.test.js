@@ -2,7 +2,13 @@
 'use strict';
 const { test, before } = require('node:test');
 const { boot, page, el, frame, px, h, tap, drag, type, key, until, eq, ok, WHITE } = require('./page.js');
+const { randomChoices } = require('../../scripts/browser_cases.js');
 
+const EVENTS = {
+  change: 'onKeyboardValueChange', show: 'onKeyboardShow', complete: 'onKeyboardComplete',
+  confirm: 'onKeyboardConfirm', set: 'onSetValueCompleted', selection: 'onKeyboardSelectionChange',
+  line: 'onKeyboardLineChange',
+};
 const FONT = 'font-family:"Noto Sans Mono CJK SC";font-size:20px;line-height:30px;'; // Latin letters are 10 wide.
 
 before(() => boot({ width: 375, height: 667 }));
@@ -11,12 +17,7 @@ before(() => boot({ width: 375, height: 667 }));
 function field(style, attributes, names = ['change', 'show', 'complete', 'confirm', 'set', 'selection']) {
   const input = el('input', FONT + style, null, attributes);
   const heard = [];
-  const events = {
-    change: 'onKeyboardValueChange', show: 'onKeyboardShow', complete: 'onKeyboardComplete',
-    confirm: 'onKeyboardConfirm', set: 'onSetValueCompleted', selection: 'onKeyboardSelectionChange',
-    line: 'onKeyboardLineChange',
-  };
-  for (const name of names) input[events[name]]((...values) => heard.push([name, ...values]));
+  for (const name of names) input[EVENTS[name]]((...values) => heard.push([name, ...values]));
   return { input, heard, take: () => heard.splice(0) };
 }
 
@@ -48,32 +49,33 @@ test('a script that writes back what it hears loses no letters', async () => {
   input.focus();
   await frame();
   const text = Array.from({ length: 100 }, (_, i) => String.fromCharCode(97 + i % 26)).join('');
+  const { below } = randomChoices(7);
   for (let i = 0; i < text.length;) {
-    const burst = 1 + Math.floor(Math.random() * 10);
+    const burst = 1 + below(10);
     await type(text.slice(i, i + burst));
     i += burst;
   }
   eq(last, text);
   input.setAttribute('value', '');
-  // One letter is taken out, and stays out.
+  await frame();
+  // One letter is taken out, and stays out: the next change is heard without it.
   input.onKeyboardValueChange((value) => {
-    last = value.replaceAll('h', '');
-    input.setAttribute('value', last);
+    last = value;
+    input.setAttribute('value', value.replaceAll('h', ''));
   });
   for (let i = 0; i < 10; i++) await type('shah');
-  ok(!last.includes('h'), last);
+  await frame();
+  await type('.');
+  ok(/^[sa]+\.$/.test(last), last);
 });
 
 test('taps move the focus; enter confirms', async () => {
   const { root } = await page(3);
-  const names = ['change', 'show', 'complete', 'confirm'];
   const heard = [];
   const [a, b] = ['a', 'b'].map((id) => {
     const one = field('width:200px', {}, []);
-    for (const [name, method] of [['change', 'onKeyboardValueChange'], ['show', 'onKeyboardShow'],
-      ['complete', 'onKeyboardComplete'], ['confirm', 'onKeyboardConfirm']]) {
-      ok(names.includes(name));
-      one.input[method]((text) => heard.push(`${name} ${id} ${text}`));
+    for (const name of ['change', 'show', 'complete', 'confirm']) {
+      one.input[EVENTS[name]]((text) => heard.push(`${name} ${id} ${text}`));
     }
     root.appendChild(one.input);
     return one.input;

@@ -141,5 +141,5 @@ test('words that take no touches', async () => {
   above.updateStyle('pointer-events:auto');
   await frame();
   await tap(50, 10);
-  ok(hit() !== below);
+  ok(hit() === above);
 });
