@@ -11,11 +11,11 @@ const URL = `data:image/png;base64,${BYTES.toString('base64')}`;
 
 const events = [];       // [element, name, detail]
 const requests = [];     // Of the network, while they are open.
-let most_requests = 0;
+let all_requests = 0, most_requests = 0;
 let files = 0;           // Asked of the host.
 
 before(async () => {
-  const { shell } = await boot({
+  await boot({
     width: 375, height: 667,
     prepare: (shell) => {
       shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
@@ -25,14 +25,17 @@ before(async () => {
       shell.setHttpRequestCallback((request) => {
         requests.push(request);
         most_requests = Math.max(most_requests, requests.length);
-        setTimeout(() => {
-          requests.splice(requests.indexOf(request), 1);
-          shell.notifyHttpRequestComplete(request.request_id, 0, 200, {}, BYTES);
-        }, 30);
+        // The first nine are answered when all of them are there, and a tenth has had time to come.
+        if (++all_requests < 9) return;
+        for (const open of all_requests === 9 ? requests : [request]) {
+          setTimeout(() => {
+            requests.splice(requests.indexOf(open), 1);
+            shell.notifyHttpRequestComplete(open.request_id, 0, 200, {}, BYTES);
+          }, 30);
+        }
       });
     },
   });
-  ok(shell);
   TarnwellGlobal.runtime.registerTriggerEventCallback((element, name, detail) => events.push([element, name, detail]));
 });
 
@@ -159,8 +162,7 @@ test('a font from a stylesheet', async () => {
   const font = fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts/blocks.woff2'));
   ctx.appendStyleSheet(`@font-face{font-family:Blocks;src:url(data:font/woff2;base64,${font.toString('base64')})}`);
   const row = el('view', 'flex-direction:row');
-  const text = el('text', 'font-family:Blocks;font-size:20px', row);
-  text.appendChild(ctx.createTextNode('ab'));
+  const text = t('text', 'ab', 'font-family:Blocks;font-size:20px', row);
   let box;
   await until(() => {
     text.getBoundingClientRect((rect) => { box = rect; }, true);
@@ -175,10 +177,13 @@ test('an animation shows the same frame everywhere, and stops after its rounds',
   el('view', `width:20px;height:20px;background-image:url(${gif})`);
   await told(2);
   const colours = [];
-  for (const start = Date.now(); Date.now() - start < 1500; await new Promise((next) => setTimeout(next, 5))) {
+  // Each is shown for 100 ms; a second without a new one is the end.
+  for (let changed = Date.now(); Date.now() - changed < 1000; await new Promise((next) => setTimeout(next, 5))) {
     const [first, second, third] = [px(5, 5), px(5, 25), px(5, 45)].map(String);
     if (first !== second || first !== third) continue; // While the buffer is being written.
-    if (first !== colours.at(-1)) colours.push(first);
+    if (first === colours.at(-1)) continue;
+    colours.push(first);
+    changed = Date.now();
   }
   const round = ['255,0,0', '0,255,0', '0,0,255', '255,255,0'];
   eq(colours.filter((colour) => colour !== '255,255,255'), [...round, ...round]);
