@@ -1,6 +1,7 @@
 #pragma once
 
 #include "layout/bonode.h"
+#include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
@@ -17,9 +18,14 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
  protected:
   using WrapperWidget::WrapperWidget;
 
-  // For its mount.
+  // For its mount. The child may move elsewhere and outlive this.
   void FollowChild() {
-    if (YogaNode* child = ChildNode()) child->SetDirtyListener([this] { MarkDirty(); });
+    YogaNode* child = ChildNode();
+    if (!child) return;
+    child->SetDirtyListener([weak = weak_factory_.GetWeakPtr(this), child] {
+      const auto self = weak.Lock();
+      if (self && child->parent() == self.get()) self->MarkDirty();
+    });
   }
   void MarkDirty() const {
     if (!layout_node()) return;
@@ -33,6 +39,8 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
     return child && child->type() == WidgetType::kYogaNode ? static_cast<YogaNode*>(child)
                                                            : nullptr;
   }
+
+  base::WeakPtrFactory weak_factory_;
 };
 
 // The maker of such a widget: it measures the element's own layout node.

@@ -12,6 +12,7 @@
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/widgets/lazy_container.h"
 #include "tarnwell/widgets/tests/widget_document.h"
+#include "tarnwell/widgets/yoga_node.h"
 
 // What an edit of the document says to the framework.
 namespace tarnwell {
@@ -269,6 +270,26 @@ TEST_F(WidgetsTest, AttributesReachTheWidget) {
   EXPECT_EQ(mounted.front(), "s.Sheet = MountOpacity(null, 0.7)");
   EXPECT_THAT(page.CallsOf([&] { sheet->SetAttributes(attributes); }),
               ElementsAre("UpdateDraggableSheetMinChildSize(s.Sheet, 0.7)"));
+}
+
+TEST_F(WidgetsTest, WhoIsAsLargeAsItsChildForgetsOneThatLeaves) {
+  const auto name = base::AtomString::FromUtf8("snapshot");
+  const auto created = NodeFactory::CreateNamed(name, name, page.tree());
+  auto& wrapper = static_cast<ShadowNode&>(*created);
+  wrapper.SetId(base::AtomString::FromUtf8("s"));
+  ShadowNode& child = page.Add(wrapper, "view#c {height:10px}");
+  page.root().AppendChild(wrapper);
+  page.Update();
+  page.Layout();
+  page.RunOnUIThread([&] { child.widgets().layout_node()->CalculateLayout(400, 800); });
+
+  const auto marks_wrapper = testing::Contains("MarkRenderObjectNeedsLayout(s)");
+  EXPECT_THAT(page.CallsOf([&] { page.SetStyle(child, "height:20px"); }), marks_wrapper);
+  page.root().AppendChild(child);
+  page.Update();
+  page.Layout();
+  EXPECT_THAT(page.CallsOf([&] { page.SetStyle(child, "height:30px"); }),
+              testing::Not(marks_wrapper));
 }
 
 // Its list is the framework's to read.
