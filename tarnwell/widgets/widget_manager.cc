@@ -27,12 +27,14 @@ void WidgetManager::Release() const {
     return;
   }
   const std::shared_ptr<const WidgetContext> context = context_;
-  std::shared_ptr<WidgetContext::DroppedChains> dropped;
+  auto dropped = std::make_shared<WidgetContext::DroppedChains>();
   {
     std::lock_guard lock(context->mutex);
-    dropped = context->dropped_chains.lock();
-    if (dropped) return dropped->chains.push_back(this);
-    dropped = std::make_shared<WidgetContext::DroppedChains>();
+    // Let go again before the task can run: the chains end with that one, on the UI thread.
+    if (const auto waiting = context->dropped_chains.lock()) {
+      waiting->chains.push_back(this);
+      return;
+    }
     dropped->chains.push_back(this);
     context->dropped_chains = dropped;
   }
