@@ -187,8 +187,10 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
 void Image::StartFadingIn() {
   const std::shared_ptr<Window> window = context().window.window.lock();
   if (!props.fade_in || fade_in_ || !window) return;
-  fade_in_ = std::make_unique<WidgetAnimation>(window->animator().weak_from_this(),
-                                               std::chrono::milliseconds(props.fade_in_duration),
+  // Scripts may give any number, and it is counted in nanoseconds.
+  const std::chrono::milliseconds duration(
+      std::clamp<int64_t>(props.fade_in_duration, 0, 3'600'000));
+  fade_in_ = std::make_unique<WidgetAnimation>(window->animator().weak_from_this(), duration,
                                                std::make_unique<LinearCurve>());
   fade_in_->AddListener([this](float value) {
     opacity_ = value;
