@@ -19,7 +19,6 @@ class Hero final : public SizedByChild {
   std::string Description() const override { return "Hero(" + props.tag + ")"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    FollowChild();
     return context().slots.Call<Slot::kMountHeroRenderObject>(
         this, props, [](Peer hero) { static_cast<const Hero*>(hero)->MarkDirty(); },
         FirstChildObject());

@@ -131,10 +131,7 @@ Size Image::MeasureContent(Size min, Size available, MeasureMode width_mode,
 }
 
 void Image::ApplyFit() {
-  if (const YogaNode* node = layout_node()) {
-    BONodeMarkDirty(node->bo_node());
-    node->NotifyNeedsLayout();
-  }
+  MarkDirty();
   MarkNeedPaint();
 }
 

@@ -14,7 +14,7 @@ Dart_Handle Input::Mount() {
   if (std::isnan(all.text.height)) all.text.height = 1;
   all.text_align = TextAlignOf(style());
   InputHandlers handlers = handlers_;
-  handlers.mark_dirty = &MarkDirty;
+  handlers.mark_dirty = [](Peer peer) { static_cast<const Input*>(peer)->MarkDirty(); };
   if (props.ui_on_keyboard_status_change) {
     handlers.page_bottom_padding_change = &OnPageBottomPaddingChangeHandler;
   }
@@ -47,13 +47,6 @@ Size Input::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, S
   if (!IsMounted()) return {-1, -1};
   const Size size = context().slots.Call<Slot::kMeasureInputRenderObject>(object(), min, available);
   return {std::ceil(size.width), std::ceil(size.height)};
-}
-
-void Input::MarkDirty(Peer peer) {
-  const YogaNode* node = static_cast<Input*>(peer)->layout_node();
-  if (!node) return;
-  BONodeMarkDirty(node->bo_node());
-  node->NotifyNeedsLayout();
 }
 
 void Input::OnPageBottomPaddingChangeHandler(Peer peer, double padding) {

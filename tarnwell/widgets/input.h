@@ -41,8 +41,6 @@ class Input final : public Widget, public LayoutMeasurable {
   Props props;
 
  private:
-  static void MarkDirty(Peer peer);
-
   const InputHandlers handlers_;
 };
 

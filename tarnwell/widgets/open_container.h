@@ -17,7 +17,6 @@ class OpenContainer final : public SizedByChild {
   std::string Description() const override { return "OpenContainer"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    FollowChild();
     return context().slots.Call<Slot::kMountOpenContainerRenderObject>(props, FirstChildObject());
   }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "layout/bonode.h"
-#include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
@@ -15,23 +13,12 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
     return child ? child->CalculateDryLayout(available.width) : Size();
   }
 
+  void ChildBecameDirty(const Widget& child) override {
+    if (&child == first_child()) MarkDirty();
+  }
+
  protected:
   using WrapperWidget::WrapperWidget;
-
-  // For its mount. The child may move elsewhere and outlive this.
-  void FollowChild() {
-    YogaNode* child = ChildNode();
-    if (!child) return;
-    child->SetDirtyListener([weak = weak_factory_.GetWeakPtr(this), child] {
-      const auto self = weak.Lock();
-      if (self && child->parent() == self.get()) self->MarkDirty();
-    });
-  }
-  void MarkDirty() const {
-    if (!layout_node()) return;
-    BONodeMarkDirty(layout_node()->bo_node());
-    layout_node()->NotifyNeedsLayout();
-  }
 
  private:
   YogaNode* ChildNode() const {
@@ -39,8 +26,6 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
     return child && child->type() == WidgetType::kYogaNode ? static_cast<YogaNode*>(child)
                                                            : nullptr;
   }
-
-  base::WeakPtrFactory weak_factory_;
 };
 
 // The maker of such a widget: it measures the element's own layout node.

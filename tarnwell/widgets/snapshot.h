@@ -21,7 +21,6 @@ class Snapshot final : public SizedByChild {
   std::string Description() const override { return "Snapshot"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    FollowChild();
     return context().slots.Call<Slot::kMountSnapshotRenderObject>(props.as_picture,
                                                                   FirstChildObject());
   }

@@ -63,7 +63,8 @@ Dart_Handle Text::Mount() {
   shown.soft_wrap = style().inherited().white_space != WhiteSpaceType::kNowrap;
   const List spans = Dart_NewList_DL(1);
   Dart_ListSetAt_DL(spans, 0, first_child()->object());
-  return context().slots.Call<Slot::kMountTextRenderObject>(this, shown, &MarkDirty, spans);
+  return context().slots.Call<Slot::kMountTextRenderObject>(
+      this, shown, [](Peer text) { static_cast<const Text*>(text)->MarkDirty(); }, spans);
 }
 
 // The attribute comes first. The style counts where text can't be broken and is cut off.
@@ -120,18 +121,8 @@ bool Text::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
 
 void Text::Changed(bool changes_size, bool children_changed) const {
   if (!IsMounted()) return;
-  if (changes_size && layout_node()) {
-    BONodeMarkDirty(layout_node()->bo_node());
-    layout_node()->NotifyNeedsLayout();
-  }
+  if (changes_size) MarkDirty();
   context().slots.Call<Slot::kNotifyTextChanged>(object(), children_changed);
-}
-
-void Text::MarkDirty(Peer text) {
-  const YogaNode* const node = static_cast<const Text*>(text)->layout_node();
-  if (!node) return;
-  BONodeMarkDirty(node->bo_node());
-  node->NotifyNeedsLayout();
 }
 
 Size Text::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, Size) {

@@ -46,7 +46,6 @@ class Text final : public Widget, public LayoutMeasurable {
   TextProps props;  // as the attributes have it
 
  private:
-  static void MarkDirty(Peer text);
   uint8_t OverflowOf(const ComputedStyle& style) const;
 };
 

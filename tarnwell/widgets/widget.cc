@@ -226,4 +226,10 @@ LayoutMeasurable::~LayoutMeasurable() {
   if (layout_node_) layout_node_->ForgetMeasurable();
 }
 
+void LayoutMeasurable::MarkDirty() const {
+  if (!layout_node_) return;
+  BONodeMarkDirty(layout_node_->bo_node());
+  layout_node_->NotifyNeedsLayout();
+}
+
 }  // namespace tarnwell

@@ -158,6 +158,8 @@ class Widget : public base::RefCountedThreadSafe<Widget> {
   virtual bool IsContainerWidget() const { return false; }
   // Whether the framework ever hears of the child.
   virtual bool Shows(const Widget& /*child*/) const { return true; }
+  // A child that is laid out by itself has become dirty.
+  virtual void ChildBecameDirty(const Widget& /*child*/) {}
   // What percentages in the styles of the children refer to, if they are laid out by themselves.
   virtual const YogaNode* ContainerOfChildren() const { return nullptr; }
 
@@ -274,6 +276,8 @@ class LayoutMeasurable {
 
   // Null once that one has gone.
   YogaNode* layout_node() const { return layout_node_; }
+  // It would answer another size now.
+  void MarkDirty() const;
 
  private:
   friend class YogaNode;

@@ -43,7 +43,8 @@ YogaNode& YogaNode::HostOf(NodePtr node) {
 }
 
 void YogaNode::BecameDirty(NodePtr node) {
-  if (const auto& listener = HostOf(node).dirty_listener_) listener();
+  const YogaNode& host = HostOf(node);
+  if (host.parent()) host.parent()->ChildBecameDirty(host);
 }
 
 // --- Mount ---

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -51,8 +50,6 @@ class YogaNode : public WrapperWidget {
   void SetListenerOption(bool option);
   // The content is measured by its widget, which belongs to the same chain.
   void SetMeasurableNode(LayoutMeasurable& measurable, bool has_baseline);
-  // Called when the node becomes dirty.
-  void SetDirtyListener(std::function<void()> listener) { dirty_listener_ = std::move(listener); }
   void MarkAsSwiperItem() { is_swiper_item_ = true; }
   bool IsSwiperItem() const { return is_swiper_item_; }
 
@@ -125,7 +122,6 @@ class YogaNode : public WrapperWidget {
   std::unique_ptr<Transform> transform_;
   std::unique_ptr<Intersection> intersection_;
   LayoutMeasurable* measurable_ = nullptr;  // Says so when it goes.
-  std::function<void()> dirty_listener_;
   std::vector<uint32_t> layout_finished_;
   base::RefPtr<PositionFixedReplacer> replacer_;
 };
