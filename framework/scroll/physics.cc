@@ -1,7 +1,8 @@
 #include "framework/scroll/physics.h"
 
 #include <array>
-#include <cstdlib>
+#include <charconv>
+#include <cmath>
 #include <optional>
 #include <string>
 
@@ -15,18 +16,21 @@ namespace {
 std::optional<std::array<double, 4>> ControlPoints(std::string_view text) {
   constexpr std::string_view kName = "cubic-bezier(";
   if (!text.starts_with(kName) || !text.ends_with(')')) return std::nullopt;
-  const std::string inside(text.substr(kName.size()));
   std::array<double, 4> points;
-  const char* at = inside.c_str();
+  const char* const last = text.data() + text.size() - 1;  // the closing bracket
+  const char* at = text.data() + kName.size();
   for (size_t i = 0; i < points.size(); ++i) {
-    char* end;
-    points[i] = std::strtod(at, &end);
+    while (*at == ' ') ++at;
+    // Reads the same in every locale of the host.
+    auto [end, error] = std::from_chars(at, last, points[i]);
     while (*end == ' ') ++end;
-    if (end == at || !std::isfinite(points[i]) || *end != (i < 3 ? ',' : ')')) return std::nullopt;
+    if (error != std::errc() || !std::isfinite(points[i]) || *end != (i < 3 ? ',' : ')')) {
+      return std::nullopt;
+    }
     at = end + 1;
   }
   const auto is_time = [](double x) { return x >= 0 && x <= 1; };
-  if (*at || !is_time(points[0]) || !is_time(points[2])) return std::nullopt;
+  if (at != last + 1 || !is_time(points[0]) || !is_time(points[2])) return std::nullopt;
   return points;
 }
 

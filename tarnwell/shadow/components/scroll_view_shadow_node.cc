@@ -1,3 +1,4 @@
+#include <charconv>
 #include <cmath>
 #include <optional>
 #include <utility>
@@ -270,10 +271,14 @@ void ScrollTo(Node& node, const PlainJSValue& given) {
     options.offset = NumberOf(given["top"]);
     const auto* curve = given["curve"].As<PlainJSValue::Array>();
     if (curve && curve->size() >= 4) {
-      char text[256];
-      std::snprintf(text, sizeof text, "cubic-bezier(%f,%f,%f,%f)", (*curve)[0].ToNumber(),
-                    (*curve)[1].ToNumber(), (*curve)[2].ToNumber(), (*curve)[3].ToNumber());
-      options.easing = text;
+      options.easing = "cubic-bezier(";
+      for (size_t i = 0; i < 4; ++i) {
+        char number[400];  // With a point in every locale of the host.
+        const auto end = std::to_chars(number, std::end(number), (*curve)[i].ToNumber(),
+                                       std::chars_format::fixed, 6)
+                             .ptr;
+        options.easing.append(number, end).append(i < 3 ? "," : ")");
+      }
     }
   }
   node.CallConcreteWidget<ScrollView>([options](ScrollView& view) { view.ApplyScrollTo(options); });
