@@ -6,6 +6,7 @@
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/context/bar_context.h"
 #include "tarnwell/shadow/context/page_context.h"
+#include "tarnwell/shadow/gesture_handler_binding.h"
 #include "tarnwell/shadow/router_binding.h"
 #include "tarnwell/shadow/runtime_binding.h"
 
@@ -15,7 +16,6 @@ namespace {
 
 using binding::PlainJSValue;
 using binding::ScriptClass;
-using binding::ScriptMember;
 
 template <typename T>
 base::RefPtr<BindingBase> Make(Runtime& runtime) {
@@ -25,21 +25,6 @@ base::RefPtr<BindingBase> Make(Runtime& runtime) {
     return base::MakeRefCounted<T>(runtime.GetWeakPtr());
   }
 }
-
-// Modules that have their names, but can't do anything yet.
-constexpr ScriptMember kGestureMembers[] = {{"attachGestureHandler"},
-                                            {"attachNativeViewGestureHandler"},
-                                            {"updateGestureHandler"},
-                                            {"dropGestureHandler"},
-                                            {"proxyScrollViewGestureHandler"}};
-const ScriptClass kGestureClass{"GestureHandler", {kGestureMembers}};
-
-template <const ScriptClass& row>
-class UnbuiltModule final : public BindingBase {
- public:
-  explicit UnbuiltModule(Runtime&) {}
-  const ScriptClass* script_class() const override { return &row; }
-};
 
 struct GlobalMember {
   const char* constructor_name;
@@ -57,7 +42,10 @@ const GlobalMember kGlobalMembers[] = {
     {"RuntimeBinding", binding::RuntimeBinding::kClass, "runtime", &Make<binding::RuntimeBinding>},
     {"WorkletBinding", binding::WorkletBinding::kClass, "workletModule",
      &Make<binding::WorkletBinding>},
-    {"GestureHandler", kGestureClass, "gestureHandlerModule", &Make<UnbuiltModule<kGestureClass>>},
+    {"GestureHandler", binding::GestureHandlerBinding::kClass, "gestureHandlerModule",
+     [](Runtime&) -> base::RefPtr<BindingBase> {
+       return base::MakeRefCounted<binding::GestureHandlerBinding>();
+     }},
 };
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/stylesheet.h"
+#include "tarnwell/shadow/gesture_handlers.h"
 #include "tarnwell/shadow/node.h"
 #include "tarnwell/shadow/node_geometry.h"
 #include "tarnwell/shadow/plain_js_value.h"
@@ -220,6 +221,14 @@ class ShadowNode : public Node {
   // The UI thread's answers.
   NodeGeometry& geometry();
 
+  // --- Gestures ---
+
+  // What scripts have attached. ApplyGestures() shows changes.
+  GestureHandlers& gesture_handlers();
+  void ApplyGestures();
+  // Of what the element itself does with fingers, if it does anything.
+  virtual void AttachNativeGestureHandler(uint32_t /*id*/, GestureHandlerInfo /*info*/) {}
+
   // --- Others ---
 
   // Of a listener of this event: whether it wants to be asked before the framework goes on.
@@ -287,6 +296,7 @@ class ShadowNode : public Node {
 
   base::RefPtr<WidgetManager> widgets_;
   std::unique_ptr<NodeGeometry> geometry_;
+  std::unique_ptr<GestureHandlers> gesture_handlers_;
   std::unique_ptr<std::array<base::RefPtr<PseudoNode>, 2>> pseudo_nodes_;
 
   Node* parent_node_ = nullptr;

@@ -13,6 +13,7 @@
 #include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/shadow/worklet_nodes.h"
 #include "tarnwell/style/style_sink.h"
+#include "tarnwell/widgets/gesture_detector.h"
 #include "tarnwell/widgets/semantics.h"
 #include "tarnwell/widgets/text.h"
 #include "tarnwell/widgets/widget_manager.h"
@@ -106,6 +107,12 @@ WidgetMaker ShadowNode::Inflate() {
       chain.Set(WidgetIdentifier::kWidgetSpan, base::MakeRefCounted<WidgetSpan>(chain));
     });
   }
+  if (HasLayoutNode() && gesture_handlers_ && !gesture_handlers_->empty()) {
+    steps.push_back([handlers = *gesture_handlers_](WidgetManager& chain) {
+      chain.Set(WidgetIdentifier::kGestureDetector,
+                base::MakeRefCounted<GestureDetector>(chain, handlers));
+    });
+  }
   if (HasLayoutNode() && context_->tree->accessibility_enabled()) {
     HandleSemantics();
     if (semantics && !(semantics->label.empty() && semantics->role.empty())) {
@@ -166,6 +173,21 @@ void ShadowNode::CallWidgets(std::function<void(WidgetManager&)> call) {
 
 void ShadowNode::AskForFinishUpdate() {
   if (context_->tree) context_->tree->AddNodeToFinish(*this);
+}
+
+// --- Gestures ---
+
+GestureHandlers& ShadowNode::gesture_handlers() {
+  if (!gesture_handlers_) gesture_handlers_ = std::make_unique<GestureHandlers>();
+  return *gesture_handlers_;
+}
+
+void ShadowNode::ApplyGestures() {
+  if (!inflated_ || !HasLayoutNode() || !context_->tree) return;
+  context_->tree->sink().ChangeWidgets(
+      *this, [handlers = gesture_handlers()](WidgetManager& chain) {
+        chain.Ensure<GestureDetector>(WidgetIdentifier::kGestureDetector).SetHandlers(handlers);
+      });
 }
 
 // --- Geometry ---

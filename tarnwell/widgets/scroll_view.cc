@@ -12,16 +12,17 @@
 namespace tarnwell {
 
 ScrollView::ScrollView(WidgetManager& chain, Props given, const ScrollViewHandlers& listeners,
-                       base::WeakPtr<Runtime> runtime)
+                       base::WeakPtr<Runtime> runtime, GestureHandlers gesture_handlers)
     : LazyMountableContainerWidget(chain, WidgetType::kScrollView),
       props(std::move(given)),
+      gestures(*this, std::move(gesture_handlers)),
       is_list_(props.type == 2),
       listeners_(listeners),
       runtime_(std::move(runtime)) {}
 
 Dart_Handle ScrollView::Mount() {
   return context().slots.Call<Slot::kMountScrollView>(
-      this, props, GestureRecognizers(), Dart_Null_DL(), Handlers(), LazyChildrenList());
+      this, props, gestures.recognizers(), Dart_Null_DL(), Handlers(), LazyChildrenList());
 }
 
 // What percentages of its rows refer to.

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "tarnwell/shadow/components/attribute_table.h"
+#include "tarnwell/widgets/gesture_detector.h"
 #include "tarnwell/widgets/lazy_container.h"
 
 namespace tarnwell {
@@ -20,7 +21,7 @@ class ScrollView final : public LazyMountableContainerWidget {
 
   // `listeners`: the handlers of the events that scripts listen to. The runtime has the worklets.
   ScrollView(WidgetManager& chain, Props given, const ScrollViewHandlers& listeners = {},
-             base::WeakPtr<Runtime> runtime = {});
+             base::WeakPtr<Runtime> runtime = {}, GestureHandlers gesture_handlers = {});
 
   std::string Description() const override { return "ScrollView"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
@@ -54,6 +55,7 @@ class ScrollView final : public LazyMountableContainerWidget {
   WorkletEvents* worklets() const;
 
   Props props;
+  HandedGestures gestures;  // Of its own scrolling.
 
  private:
   void ForceUpdateLazyMountContainer() override;

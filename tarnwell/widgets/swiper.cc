@@ -3,7 +3,7 @@
 namespace tarnwell {
 
 Dart_Handle Swiper::Mount() {
-  return context().slots.Call<Slot::kMountSwiperRenderObject>(this, props, GestureRecognizers(),
+  return context().slots.Call<Slot::kMountSwiperRenderObject>(this, props, gestures.recognizers(),
                                                               handlers_, ChildrenList());
 }
 

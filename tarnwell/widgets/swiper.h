@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "tarnwell/shadow/components/attribute_table.h"
+#include "tarnwell/widgets/gesture_detector.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
@@ -14,8 +15,12 @@ class Swiper final : public ContainerWidget {
   using Props = SwiperProps;
   static const Attribute<Props> kAttributes[28];
 
-  Swiper(WidgetManager& chain, Props given, SwiperHandlers handlers = {})
-      : ContainerWidget(chain, WidgetType::kSwiper), props(std::move(given)), handlers_(handlers) {}
+  Swiper(WidgetManager& chain, Props given, SwiperHandlers handlers = {},
+         GestureHandlers gesture_handlers = {})
+      : ContainerWidget(chain, WidgetType::kSwiper),
+        props(std::move(given)),
+        gestures(*this, std::move(gesture_handlers)),
+        handlers_(handlers) {}
 
   std::string Description() const override { return "Swiper"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
@@ -29,6 +34,7 @@ class Swiper final : public ContainerWidget {
   void ListenToScroll(OnSwiperScroll handler);
 
   Props props;  // `current` follows what was told, so that a new mount shows the same page
+  HandedGestures gestures;  // Of its own turning.
 
  private:
   const ChildSlots& child_slots() const override { return kChildSlots<Slot::kSwiperAppendChild>; }

@@ -5,6 +5,7 @@
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/shadow/components/element_event.h"
+#include "tarnwell/shadow/components/native_gestures.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/shadow/shadow_tree.h"
@@ -133,9 +134,10 @@ constexpr Attribute<Props> ScrollView::kAttributes[] = {
 
 namespace {
 
-class ScrollViewShadowNode final : public ElementNode<ScrollView> {
+class ScrollViewShadowNode final
+    : public FingerMovedNode<ScrollView, Slot::kScrollViewSetGestures> {
  public:
-  using ElementNode::ElementNode;
+  using FingerMovedNode::FingerMovedNode;
 
   // --- Reports ---
 
@@ -247,9 +249,10 @@ WidgetMaker ScrollViewShadowNode::CreateConcreteWidget() {
   if (on_scroll) listeners.scroll = kTellScroll;
   if (on_scroll_end) listeners.scroll_end = kTellEnd;
   for (const auto& event : kEvents) event.wire(*this, listeners);
-  return [props = props_, listeners, runtime = tree()->runtime()](WidgetManager& chain) {
+  return [props = props_, listeners, runtime = tree()->runtime(),
+          gestures = native_gestures()](WidgetManager& chain) {
     chain.Set(WidgetIdentifier::kConcreteWidget,
-              base::MakeRefCounted<ScrollView>(chain, props, listeners, runtime));
+              base::MakeRefCounted<ScrollView>(chain, props, listeners, runtime, gestures));
   };
 }
 

@@ -3,6 +3,7 @@
 
 #include "tarnwell/runtime/worklet_events.h"
 #include "tarnwell/shadow/components/element_event.h"
+#include "tarnwell/shadow/components/native_gestures.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/widgets/swiper.h"
@@ -117,9 +118,9 @@ constexpr Attribute<Props> Swiper::kAttributes[] = {
 
 namespace {
 
-class SwiperShadowNode final : public ElementNode<Swiper> {
+class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGestures> {
  public:
-  using ElementNode::ElementNode;
+  using FingerMovedNode::FingerMovedNode;
 
   void ListenToChanges(binding::ScriptFunctionPtr function) {
     on_change_ = std::move(function);
@@ -176,9 +177,9 @@ class SwiperShadowNode final : public ElementNode<Swiper> {
     if (on_scroll || on_scroll_end || props_.ui_on_scroll || props_.ui_on_scroll_end) {
       handlers.scroll = TellScroll;
     }
-    return [props = props_, handlers](WidgetManager& chain) {
+    return [props = props_, handlers, gestures = native_gestures()](WidgetManager& chain) {
       chain.Set(WidgetIdentifier::kConcreteWidget,
-                base::MakeRefCounted<Swiper>(chain, props, handlers));
+                base::MakeRefCounted<Swiper>(chain, props, handlers, gestures));
     };
   }
 

@@ -1,0 +1,84 @@
+#include "tarnwell/shadow/gesture_handler_binding.h"
+
+#include <charconv>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "tarnwell/shadow/shadow_node.h"
+
+namespace tarnwell::binding {
+
+namespace {
+
+// As scripts make a text of it, so that 1 and "1" are the same tag.
+std::string TagOf(const PlainJSValue& value) {
+  if (const std::string* text = value.As<std::string>()) return *text;
+  if (const bool* boolean = value.As<bool>()) return *boolean ? "true" : "false";
+  if (const double* number = value.As<double>()) {
+    char text[400];
+    const auto end =
+        std::to_chars(text, std::end(text), static_cast<float>(*number), std::chars_format::fixed)
+            .ptr;
+    return {text, end};
+  }
+  return value.As<std::monostate>() ? "undefined" : "[object Object]";
+}
+
+std::vector<std::string> SimultaneousHandlersOf(const PlainJSValue& configuration) {
+  std::vector<std::string> tags;
+  if (const auto* list = configuration["simultaneousHandlers"].As<PlainJSValue::Array>()) {
+    for (const PlainJSValue& tag : *list) tags.push_back(TagOf(tag));
+  }
+  return tags;
+}
+
+GestureHandlerInfo InfoOf(uint32_t id, uint32_t type, const PlainJSValue& configuration) {
+  GestureHandlerInfo info{type, TagOf(configuration["tag"]), SimultaneousHandlersOf(configuration)};
+  if (info.tag.empty()) info.tag = std::to_string(id);
+  return info;
+}
+
+void Attach(GestureHandlerBinding&, uint32_t id, uint32_t type, const PlainJSValue& configuration,
+            ShadowNode* element) {
+  if (!element) return;
+  element->gesture_handlers()[id] = InfoOf(id, type, configuration);
+  element->ApplyGestures();
+}
+
+// To what the element does with fingers by itself.
+void AttachNative(GestureHandlerBinding&, uint32_t id, uint32_t type,
+                  const PlainJSValue& configuration, ShadowNode* element) {
+  if (element) element->AttachNativeGestureHandler(id, InfoOf(id, type, configuration));
+}
+
+void Update(GestureHandlerBinding&, uint32_t id, ShadowNode* element,
+            const PlainJSValue& configuration) {
+  if (!element) return;
+  GestureHandlers& handlers = element->gesture_handlers();
+  if (const auto handler = handlers.find(id); handler != handlers.end()) {
+    handler->second.simultaneous_handlers = SimultaneousHandlersOf(configuration);
+  }
+  element->ApplyGestures();
+}
+
+constexpr char kAttachNeeds[] = "attachGestureHandler expects 4 argument";
+constexpr char kAttachNativeNeeds[] = "attachNativeViewGestureHandler expects 4 argument";
+
+constexpr ScriptMember kMembers[] = {
+    Method<&Attach>("attachGestureHandler", 4, kAttachNeeds, 4),
+    Method<&AttachNative>("attachNativeViewGestureHandler", 4, kAttachNativeNeeds, 4),
+    Method<&Update>("updateGestureHandler"),
+    // Handlers go with their element.
+    Method<[](GestureHandlerBinding&) {}>("dropGestureHandler"),
+    Method<&AttachNative>("proxyScrollViewGestureHandler", 4, kAttachNativeNeeds, 4),
+};
+
+}  // namespace
+
+const ScriptClass GestureHandlerBinding::kClass{
+    "GestureHandler", {kMembers}, [](ScriptCall&) -> base::RefPtr<qp::BindingBase> {
+      return base::MakeRefCounted<GestureHandlerBinding>();
+    }};
+
+}  // namespace tarnwell::binding
