@@ -14,8 +14,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kSpeedTime = 100ms;  // the speed is that of the last moments
-constexpr auto kRestTime = 50ms;    // a finger that has rested throws nothing
 constexpr auto kDoubleTap = 300ms;
 constexpr double kTapSlop = 18;
 constexpr double kDoubleTapSlop = 100;
@@ -39,15 +37,29 @@ const RenderObject* TargetOf(const HitPath& path) {
 }
 
 // A listener that prevents what touches do by default keeps the drags from everything around it.
-std::vector<DragTaker*> TakersOf(const HitPath& path) {
+std::vector<Contest::Entrant> EntrantsOf(const HitPath& path) {
+  std::vector<Contest::Entrant> entrants;
   std::vector<DragTaker*> takers;
+  const auto add_takers = [&](RenderObject& object) {
+    object.ListDragTakers(takers);
+    for (DragTaker* taker : std::exchange(takers, {})) {
+      const auto handlers = taker->handlers();
+      entrants.push_back({&object, taker, {handlers.begin(), handlers.end()}});
+    }
+  };
   for (const HitPath::Entry& entry : path.entries()) {
-    const_cast<RenderObject*>(entry.object)->ListDragTakers(takers);
+    add_takers(const_cast<RenderObject&>(*entry.object));
     const auto* node = dynamic_cast<const RenderLayoutNode*>(entry.object);
-    if (node && node->listener_option()) return takers;
+    if (!node) continue;
+    if (auto* detector = dynamic_cast<RenderGestureDetector*>(node->first_child())) {
+      for (const GestureHandler& handler : detector->handlers()) {
+        entrants.push_back({detector, nullptr, {handler}});
+      }
+    }
+    if (node->listener_option()) return entrants;
   }
-  Window::Current().pages().ListDragTakers(takers);
-  return takers;
+  add_takers(Window::Current().pages());
+  return entrants;
 }
 
 }  // namespace
@@ -57,7 +69,7 @@ void Pointers::Visit(vm::Visitor& visitor) const {
     visitor.Visit(finger.target);
     for (const RenderObject* object : finger.path) visitor.Visit(object);
   }
-  for (const RenderObject* object : touched_path_) visitor.Visit(object);
+  contest_.Visit(visitor);
 }
 
 void Pointers::Handle(const ui::PointerData& event) {
@@ -85,78 +97,43 @@ void Pointers::Handle(const ui::PointerData& event) {
 }
 
 void Pointers::Down(const ui::PointerData& event, Point place, TimePoint time) {
-  std::erase_if(fingers_, [&](const Finger& finger) { return finger.id == event.pointer; });
+  // One that has come back without having left.
+  if (std::erase_if(fingers_, [&](const Finger& finger) { return finger.id == event.pointer; })) {
+    contest_.Up(event.pointer, place, time, /*cancelled=*/true);
+  }
   const HitPath path = HitTestWindow(place);
-  Finger finger{.id = event.pointer, .target = TargetOf(path), .takers = TakersOf(path)};
-  for (const HitPath::Entry& entry : path.entries()) finger.path.push_back(entry.object);
-  finger.start = finger.place = place;
-  finger.last.push_back({time, place});
-  touched_path_.insert(touched_path_.end(), finger.path.begin(), finger.path.end());
-  for (DragTaker* taker : finger.takers) {
-    if (std::ranges::find(touched_, taker) != touched_.end()) continue;
-    touched_.push_back(taker);
-    taker->Touched();
+  Finger finger{.id = event.pointer, .target = TargetOf(path), .start = place, .place = place};
+  for (const HitPath::Entry& entry : path.entries()) {
+    finger.path.push_back(const_cast<RenderObject*>(entry.object));
   }
   fingers_.push_back(std::move(finger));
+  fingers_.back().may_tap = contest_.Down(event.pointer, place, time, EntrantsOf(path));
   TellTouch(fingers_.back(), "touchstart", time);
 }
 
 void Pointers::Move(Finger& finger, Point place, TimePoint time) {
   finger.place = place;
-  finger.last.push_back({time, place});
-  while (time - finger.last.front().time > kSpeedTime && finger.last.size() > 2) {
-    finger.last.pop_front();
-  }
-  const Drag drag = finger.ToDrag(time);
-  if (!finger.taker) {
-    const auto has_drag = [&](const Finger& other) { return other.taker; };
-    const auto wants = [&](const DragTaker* taker) { return taker->Wants(drag); };
-    if (std::ranges::none_of(fingers_, has_drag)) {
-      const auto taker = std::ranges::find_if(finger.takers, wants);
-      if (taker != finger.takers.end()) {
-        finger.taker = *taker;
-      } else {
-        const auto pulled =
-            std::find_if(finger.takers.rbegin(), finger.takers.rend(),
-                         [&](const DragTaker* taker) { return taker->WantsPastEnd(drag); });
-        if (pulled != finger.takers.rend()) finger.taker = *pulled;
-      }
-    }
-  }
-  if (finger.taker) finger.taker->Move(drag);
+  contest_.Move(finger.id, place, time);
   TellTouch(finger, "touchmove", time);
 }
 
 void Pointers::Up(Finger& finger, TimePoint time, bool cancelled) {
   // It counts as down in what the others tell, but not in its own last event.
-  const Finger left = std::move(finger);
-  std::erase_if(fingers_, [&](const Finger& other) { return &other == &finger; });
-  if (left.taker) {
-    Drag drag = left.ToDrag(time);
-    if (cancelled) drag.velocity = {};
-    left.taker->End(drag);
-  } else if (!cancelled && Distance(left.start, left.place) <= kTapSlop) {
-    const bool again = time - last_tap_.time <= kDoubleTap &&
-                       Distance(last_tap_.place, left.place) <= kDoubleTapSlop;
-    last_tap_ = again ? Moment() : Moment{time, left.place};
-    Window::Current().focus().Tapped(left.path);
-    for (DragTaker* taker : left.takers) taker->Tapped(left.place, again ? 2 : 1);
+  const Finger left = finger;
+  if (!cancelled && left.may_tap && !contest_.IsTaken(left.id) &&
+      Distance(left.start, left.place) <= kTapSlop) {
+    const bool again =
+        time - last_tap_ <= kDoubleTap && Distance(last_tap_place_, left.place) <= kDoubleTapSlop;
+    last_tap_ = again ? TimePoint() : time;
+    last_tap_place_ = left.place;
+    Window::Current().focus().Tapped({left.path.begin(), left.path.end()});
+    std::vector<DragTaker*> takers;
+    for (RenderObject* object : left.path) object->ListDragTakers(takers);
+    for (DragTaker* taker : takers) taker->Tapped(left.place, again ? 2 : 1);
   }
-  if (fingers_.empty()) {
-    for (DragTaker* taker : std::exchange(touched_, {})) taker->Released();
-    touched_path_.clear();
-  }
+  contest_.Up(left.id, left.place, time, cancelled);
+  std::erase_if(fingers_, [&](const Finger& other) { return other.id == left.id; });
   TellTouch(left, cancelled ? "touchcancel" : "touchend", time);
-}
-
-Drag Pointers::Finger::ToDrag(TimePoint time) const {
-  Drag drag{start, place, {}, std::abs(place.x - start.x) > std::abs(place.y - start.y)};
-  const double passed = std::chrono::duration<double>(last.back().time - last.front().time).count();
-  if (passed > 0 && time - last.back().time <= kRestTime) {
-    const Point from = last.front().place, to = last.back().place;
-    drag.velocity = {(to.x - from.x) / passed, (to.y - from.y) / passed};
-  }
-  return drag;
 }
 
 void Pointers::TellTouch(const Finger& finger, Utf8 type, TimePoint time) {
@@ -202,8 +179,8 @@ void Pointers::Hover(const ui::PointerData& event, Point place) {
 void Pointers::Wheel(const ui::PointerData& event, Point place) {
   const double ratio = Window::Current().pixel_ratio();
   const Point way{event.scroll_delta_x / ratio, event.scroll_delta_y / ratio};
-  for (DragTaker* taker : TakersOf(HitTestWindow(place))) {
-    if (taker->Wheel(way)) return;
+  for (const Contest::Entrant& entrant : EntrantsOf(HitTestWindow(place))) {
+    if (entrant.taker && entrant.taker->Wheel(way)) return;
   }
 }
 

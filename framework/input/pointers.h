@@ -1,8 +1,9 @@
 #pragma once
 
-#include <deque>
+#include <span>
 #include <vector>
 
+#include "framework/input/gestures.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -13,20 +14,24 @@ struct Drag {
   bool horizontal = false;       // the main direction
 };
 
-// Who may want to be moved by a finger; a render object may be one. With each move the objects
-// under the finger are asked from the innermost outwards, until one wants the drag: it has it to
-// the end.
+// Who may want to be moved by fingers; a render object may be one. With each move the objects under
+// the finger are asked from the innermost outwards, until one wants the drag: it has it to the end.
+// Several fingers on it move it by the centre of them all.
 class DragTaker {
  public:
+  // What scripts have attached to it. They hear of its drags, and may refuse them.
+  virtual std::span<const GestureHandler> handlers() const { return {}; }
   virtual bool Wants(const Drag& drag) const = 0;
   // When nobody does: asked from the outermost inwards. Content can be pulled past its end.
   virtual bool WantsPastEnd(const Drag& /*drag*/) const { return false; }
   virtual void Move(const Drag& drag) = 0;
   virtual void End(const Drag& drag) = 0;  // also when it is cancelled
-  virtual void Touched() {}                // a finger went down: gliding stops
+  // A finger that stops it wants to tap nothing.
+  virtual bool IsGliding() const { return false; }
+  virtual void Touched() {}  // the first finger went down on it: gliding stops
   // It left, and nobody had taken a drag; 2: again within 300 ms.
   virtual void Tapped(Point /*place*/, int /*count*/) {}
-  virtual void Released() {}  // the last finger has left, whoever got the drag
+  virtual void Released() {}  // the last finger on it has left, whoever got the drag
   // By a wheel, in points; false: it can't go on that way, the next one is asked.
   virtual bool Wheel(Point /*way*/) { return false; }
 
@@ -34,27 +39,20 @@ class DragTaker {
   ~DragTaker() = default;
 };
 
-// The fingers of a window: where each has gone down, and who gets what it does from then on.
+// The fingers of a window: where each has gone down, and who hears of what it does from then on.
 class Pointers {
  public:
   void Visit(vm::Visitor& visitor) const;
   void Handle(const ui::PointerData& event);
+  Contest& contest() { return contest_; }
 
  private:
-  struct Moment {
-    TimePoint time;
-    Point place;
-  };
   struct Finger {
     int32_t id;
-    const RenderObject* target;               // null: nothing was there
-    std::vector<const RenderObject*> path{};  // keeps the takers alive
-    std::vector<DragTaker*> takers{};         // innermost first
-    DragTaker* taker = nullptr;
+    const RenderObject* target;         // null: nothing was there
+    std::vector<RenderObject*> path{};  // innermost first
     Point start{}, place{};
-    std::deque<Moment> last{};  // of the way, for its speed
-
-    Drag ToDrag(TimePoint time) const;
+    bool may_tap = true;
   };
 
   void Down(const ui::PointerData& event, Point place, TimePoint time);
@@ -65,9 +63,9 @@ class Pointers {
   void TellTouch(const Finger& finger, Utf8 type, TimePoint time);
 
   std::vector<Finger> fingers_;
-  std::vector<const RenderObject*> touched_path_;  // of this round, until the last finger has left
-  std::vector<DragTaker*> touched_;
-  Moment last_tap_;
+  Contest contest_;
+  TimePoint last_tap_;
+  Point last_tap_place_;
 };
 
 }  // namespace framework

@@ -33,9 +33,13 @@ float FiniteOr(float value, float usual) { return std::isfinite(value) ? value :
 
 class RenderSwiper final : public CutChildren, public DragTaker {
  public:
-  RenderSwiper(Peer peer, const SwiperProps& props, const SwiperHandlers& handlers,
-               const Children& children)
-      : peer_(peer), props_(props), handlers_(handlers), wanted_page_(props.current) {
+  RenderSwiper(Peer peer, const SwiperProps& props, GestureRecognizers gestures,
+               const SwiperHandlers& handlers, const Children& children)
+      : peer_(peer),
+        props_(props),
+        gestures_(ReadHandlers(gestures)),
+        handlers_(handlers),
+        wanted_page_(props.current) {
     SetChildren(children);
     page_ = told_page_ = std::max(0, std::min(wanted_page_, LastPage()));
   }
@@ -61,6 +65,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   // --- Fingers ---
 
+  std::span<const GestureHandler> handlers() const override { return gestures_; }
+  void SetGestures(GestureRecognizers gestures) { gestures_ = ReadHandlers(gestures); }
   bool Wants(const Drag& drag) const override {
     const double way = Along({drag.place.x - drag.start.x, drag.place.y - drag.start.y});
     if (drag.horizontal == props_.vertical || std::abs(way) <= kDragSlop || Count() == 0) {
@@ -392,6 +398,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   const Peer peer_;
   SwiperProps props_;
+  std::vector<GestureHandler> gestures_;
   SwiperHandlers handlers_;
 
   double offset_ = 0;
@@ -415,11 +422,12 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
 void DeclareSwiper(Slots& slots) {
   slots.On<Slot::kMountSwiperRenderObject,
-           [](Peer peer, const SwiperProps& props, GestureRecognizers,
+           [](Peer peer, const SwiperProps& props, GestureRecognizers gestures,
               const SwiperHandlers& handlers, const Children& children) {
-             return std::make_unique<RenderSwiper>(peer, props, handlers, children);
+             return std::make_unique<RenderSwiper>(peer, props, gestures, handlers, children);
            }>();
   using Props = SwiperProps;
+  slots.On<Slot::kSwiperSetGestures, &RenderSwiper::SetGestures>();
   slots.On<Slot::kSwiperSetAxisDirection, &RenderSwiper::Set<&Props::axis_direction, uint8_t>>();
   slots.On<Slot::kSwiperSetDisplayMultipleItems,
            &RenderSwiper::Set<&Props::display_multiple_items, float>>();

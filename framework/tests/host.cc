@@ -180,6 +180,8 @@ Widget::~Widget() { BONodeFree(node); }
 
 bool Widget::Has(Part part) const {
   switch (part) {
+    case kGestures:
+      return gestures_.has_value();
     case kOpacity:
       return opacity_.has_value();
     case kFilter:
@@ -195,6 +197,8 @@ bool Widget::Has(Part part) const {
 
 Dart_Handle Widget::Make(Part part, Dart_Handle child) {
   switch (part) {
+    case kGestures:
+      return window.Call<Slot::kMountGestureDetector>(this, GestureRecognizers(*gestures_), child);
     case kOpacity:
       return window.Call<Slot::kMountOpacity>(child, *opacity_);
     case kFilter:
@@ -216,8 +220,9 @@ Dart_Handle Widget::Make(Part part, Dart_Handle child) {
     objects.push_back(element->object);
   }
   if (!scroll_) return window.Call<Slot::kMountYGConnector>(HasZIndex(), window.List(objects));
-  return window.Call<Slot::kMountScrollView>(this, *scroll_, GestureRecognizers(), Dart_Null(),
-                                             ScrollViewHandlers(), window.List(objects));
+  return window.Call<Slot::kMountScrollView>(this, *scroll_, GestureRecognizers(scroll_gestures_),
+                                             Dart_Null(), ScrollViewHandlers(),
+                                             window.List(objects));
 }
 
 // The nearest object further in.
@@ -308,6 +313,16 @@ Widget& Widget::Clip(float radius) {
   return *this;
 }
 
+Widget& Widget::Gestures(std::vector<GestureRecognizer> recognizers) {
+  gestures_ = std::move(recognizers);
+  if (!parts_[kGestures]) {
+    Wrap(kGestures);
+  } else {
+    window.Call<Slot::kUpdateGestureRecognizers>(parts_[kGestures], GestureRecognizers(*gestures_));
+  }
+  return *this;
+}
+
 Widget& Widget::Matrix(const TransformationMatrix& matrix) {
   const bool is_new = !matrix_;
   matrix_ = matrix;
@@ -334,8 +349,9 @@ Widget& Widget::Visible(bool visible) {
   return *this;
 }
 
-Widget& Widget::Scrolls() {
+Widget& Widget::Scrolls(std::vector<GestureRecognizer> recognizers) {
   scroll_ = {.scroll_y = true};
+  scroll_gestures_ = std::move(recognizers);
   return *this;
 }
 
@@ -471,6 +487,20 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
                             {event.changed_touches.begin(), event.changed_touches.end()}});
 }
 void HandleMouseEvent(RuntimeHandle*, const MouseEvent&) {}
+void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, int32_t kind,
+                        const GestureEvent& event) {
+  reinterpret_cast<host::Window*>(runtime)->gesture_reports.push_back({handler, kind, event});
+}
+bool ShouldAcceptGesture(RuntimeHandle* runtime, int32_t handler) {
+  return reinterpret_cast<host::Window*>(runtime)->accepts_gesture(handler);
+}
+bool ShouldGestureResponse(RuntimeHandle* runtime, int32_t handler,
+                           const NativeOriginalPointerEvent&) {
+  return reinterpret_cast<host::Window*>(runtime)->responds_to_move(handler);
+}
+double AdjustDecelerationVelocity(RuntimeHandle* runtime, int32_t, double velocity) {
+  return reinterpret_cast<host::Window*>(runtime)->deceleration(velocity);
+}
 void HandlePageRouteDone(RuntimeHandle* runtime, uint32_t callback_id) {
   reinterpret_cast<host::Window*>(runtime)->routes_done.push_back(callback_id);
 }

@@ -55,6 +55,11 @@ struct Touch {
   std::vector<TouchPoint> touches, changed;
 };
 
+struct GestureReport {
+  int32_t handler, kind;
+  GestureEvent event;
+};
+
 // One window with an isolate of its own.
 class Window : public engine::PlatformConfigurationClient {
  public:
@@ -102,6 +107,11 @@ class Window : public engine::PlatformConfigurationClient {
   std::vector<int32_t> resources_asked;
   std::vector<Touch> touches;
   std::vector<std::pair<std::string, int32_t>> gestures;  // "back", "done", "asked" with the page
+  std::vector<GestureReport> gesture_reports;
+  // The answers of scripts, by the handler's id.
+  std::function<bool(int32_t)> accepts_gesture = [](int32_t) { return true; };
+  std::function<bool(int32_t)> responds_to_move = [](int32_t) { return true; };
+  std::function<double(double)> deceleration = [](double velocity) { return velocity; };
   std::vector<IntersectionReport> intersections;
   base::TimePoint now = base::TimePoint::Now();
 
@@ -175,10 +185,13 @@ class Widget {
   Widget& Filter(uint8_t type, double amount);
   Widget& BackdropBlur(double amount);
   Widget& Clip(float radius);
+  Widget& Gestures(std::vector<GestureRecognizer> recognizers);
   Widget& Matrix(const TransformationMatrix& matrix);
   Widget& ZIndex(float z_index);
   Widget& Visible(bool visible);
-  Widget& Scrolls();  // before it is mounted
+  // Before it is mounted.
+  Widget& Scrolls(std::vector<GestureRecognizer> recognizers = {});
+  ScrollViewProps& scroll_props() { return *scroll_; }
   Widget& ScrollTo(float offset);
   const host::Held& content() const { return parts_[kContent]; }
   float scrolled() const { return scroll_->scroll_top; }
@@ -201,7 +214,7 @@ class Widget {
 
  protected:
   // From the layout node inwards.
-  enum Part { kOpacity, kFilter, kBackdropFilter, kBox, kClip, kContent, kParts };
+  enum Part { kGestures, kOpacity, kFilter, kBackdropFilter, kBox, kClip, kContent, kParts };
 
   virtual Dart_Handle Make(Part part, Dart_Handle child);
   bool Has(Part part) const;
@@ -217,6 +230,8 @@ class Widget {
   std::optional<CornerRadii> clip_;
   std::optional<TransformationMatrix> matrix_;
   std::optional<ScrollViewProps> scroll_;
+  std::optional<std::vector<GestureRecognizer>> gestures_;
+  std::vector<GestureRecognizer> scroll_gestures_;
   int children_with_z_index_ = 0;
   float last_width_ = -1, last_height_ = -1;
 };

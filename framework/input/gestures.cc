@@ -1,0 +1,505 @@
+#include "framework/input/gestures.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <numbers>
+#include <ranges>
+
+#include "framework/input/pointers.h"
+#include "framework/window.h"
+
+namespace framework {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+enum Type : uint32_t {
+  kTap,
+  kDoubleTap,
+  kLongPress,
+  kPan,
+  kScale,
+  kForcePress,  // never recognized: fingers have no pressure here
+  kVerticalDrag,
+  kHorizontalDrag
+};
+
+// Points.
+constexpr double kSlop = 18;            // of a finger that is meant to rest
+constexpr double kPanSlop = 2 * kSlop;  // who knows only one axis has been quicker
+constexpr double kDoubleTapSlop = 100;
+constexpr double kLeastSpan = 10;  // fingers can't be nearer to each other
+
+constexpr auto kDoubleTapTime = 300ms;
+constexpr auto kLongPressTime = 500ms;
+constexpr auto kSpeedTime = 100ms;  // the speed is that of the last moments
+constexpr auto kRestTime = 50ms;    // a finger that has rested throws nothing
+
+Point Difference(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
+double Length(Point way) { return std::hypot(way.x, way.y); }
+double Growth(double before, double now) {
+  return std::max(std::abs(now), kLeastSpan) / std::max(std::abs(before), kLeastSpan);
+}
+
+RuntimeHandle* Runtime() { return Window::Current().runtime(); }
+
+}  // namespace
+
+std::vector<GestureHandler> ReadHandlers(GestureRecognizers recognizers) {
+  std::vector<GestureHandler> handlers;
+  for (const GestureRecognizer& given : recognizers) {
+    handlers.push_back({static_cast<int32_t>(given.id),
+                        given.type,
+                        std::string(given.tag),
+                        {given.simultaneous.begin(), given.simultaneous.end()}});
+  }
+  return handlers;
+}
+
+// ---- The detector ---------------------------------------------------------------------------
+
+RenderGestureDetector::RenderGestureDetector(GestureRecognizers recognizers, RenderObject* child)
+    : handlers_(ReadHandlers(recognizers)) {
+  AdoptChild(child);
+}
+
+bool RenderGestureDetector::Animate(TimePoint) {
+  window().pointers().contest().CheckTime();
+  return false;
+}
+
+// ---- A contestant ---------------------------------------------------------------------------
+
+bool Contestant::HasStrayed() const { return Length(way_) > kSlop; }
+
+bool Contestant::Recognizes(TimePoint time) const {
+  if (taker) return taker->Wants(ToDrag(time));
+  switch (handlers[0].type) {
+    case kPan:
+      return Length(way_) > kPanSlop;
+    case kScale:
+      return Length(way_) > kPanSlop || std::abs(stretched_) > kSlop;
+    case kVerticalDrag:
+      return std::abs(way_.y) > kSlop;
+    case kHorizontalDrag:
+      return std::abs(way_.x) > kSlop;
+    default:
+      return false;
+  }
+}
+
+bool Contestant::GoesWith(const Contestant& other) const {
+  const auto names = [](const GestureHandler& handler, const GestureHandler& named) {
+    return std::ranges::find(handler.simultaneous, named.tag) != handler.simultaneous.end();
+  };
+  return std::ranges::any_of(handlers, [&](const GestureHandler& own) {
+    return std::ranges::any_of(other.handlers, [&](const GestureHandler& theirs) {
+      return names(own, theirs) || names(theirs, own);
+    });
+  });
+}
+
+void Contestant::Add(int32_t finger, Point place, TimePoint time) {
+  if (fingers_.empty()) {
+    start_ = centre_ = place;
+    way_ = told_ = {};
+    last_ = {{time, way_}};
+  }
+  fingers_.push_back({finger, place, place});
+}
+
+bool Contestant::Follow(int32_t id, Point place, TimePoint time) {
+  const auto finger = std::ranges::find(fingers_, id, &Finger::id);
+  if (finger == fingers_.end()) return false;
+  const Point move = Difference(place, finger->place);
+  for (const GestureHandler& handler : handlers) {
+    const Point own = owner->FromWindow(place);
+    NativeOriginalPointerEvent event{};
+    event.identifier = id;
+    event.type = "touchmove";
+    event.delta_x = move.x, event.delta_y = move.y;
+    event.local_x = own.x, event.local_y = own.y;
+    event.client_x = place.x, event.client_y = place.y;
+    event.time_stamp = time.nanoseconds() / 1'000'000;
+    if (vm::CallHandler(ShouldGestureResponse, Runtime(), handler.id, event)) continue;
+    finger->place = place;
+    last_ = {{time, way_}};  // It rests.
+    return false;
+  }
+  Shift(*finger, place);
+  last_.push_back({time, way_});
+  while (time - last_.front().time > kSpeedTime && last_.size() > 2) last_.pop_front();
+  return true;
+}
+
+void Contestant::Lift(int32_t id, Point place) {
+  const auto finger = std::ranges::find(fingers_, id, &Finger::id);
+  if (finger == fingers_.end()) return;
+  if (stage != Stage::kOut) Shift(*finger, place);
+  centre_ = {};
+  for (const Finger& other : fingers_) {
+    centre_.x += other.place.x / static_cast<double>(fingers_.size());
+    centre_.y += other.place.y / static_cast<double>(fingers_.size());
+  }
+  fingers_.erase(finger);
+}
+
+void Contestant::Shift(Finger& finger, Point place) {
+  const Point move = Difference(place, finger.place);
+  const Point before = Span();
+  finger.place = place;
+  finger.counted = {finger.counted.x + move.x, finger.counted.y + move.y};
+  const Point now = Span();
+  const auto count = static_cast<double>(fingers_.size());
+  way_ = {way_.x + move.x / count, way_.y + move.y / count};
+  if (count < 2) return;
+  stretched_ += Length(now) - Length(before);
+  scale_ *= Growth(Length(before), Length(now));
+  horizontal_scale_ *= Growth(before.x, now.x);
+  vertical_scale_ *= Growth(before.y, now.y);
+  rotation_ += std::remainder(std::atan2(now.y, now.x) - std::atan2(before.y, before.x),
+                              2 * std::numbers::pi);
+}
+
+Point Contestant::Span() const {
+  return fingers_.size() < 2 ? Point{} : Difference(fingers_[1].counted, fingers_[0].counted);
+}
+
+Point Contestant::Velocity(TimePoint time) const {
+  const double passed =
+      std::chrono::duration<double>(last_.back().time - last_.front().time).count();
+  if (!(passed > 0) || time - last_.back().time > kRestTime) return {};
+  const Point way = Difference(last_.back().way, last_.front().way);
+  return {way.x / passed, way.y / passed};
+}
+
+Drag Contestant::ToDrag(TimePoint time) const {
+  return {start_, place(), Velocity(time), std::abs(way_.x) > std::abs(way_.y)};
+}
+
+GestureEvent Contestant::EventOf(uint32_t type, State state, TimePoint time) const {
+  Point place = centre_;
+  if (!fingers_.empty()) {
+    place = {};
+    for (const Finger& finger : fingers_) {
+      place.x += finger.place.x / static_cast<double>(fingers_.size());
+      place.y += finger.place.y / static_cast<double>(fingers_.size());
+    }
+  }
+  const Point velocity = Velocity(time), news = Difference(way_, told_);
+  GestureEvent event{static_cast<int32_t>(state), static_cast<int32_t>(fingers_.size()), {}};
+  const auto set = [&](std::initializer_list<double> values) {
+    std::ranges::copy(values, event.values);
+  };
+  switch (type) {
+    case kLongPress:
+      set({place.x, place.y, velocity.x, velocity.y, way_.x, way_.y});
+      break;
+    case kPan:
+      set({place.x, place.y, velocity.x, velocity.y, news.x, news.y});
+      break;
+    case kVerticalDrag:
+      set({place.x, place.y, velocity.x, velocity.y, 0, news.y});
+      break;
+    case kHorizontalDrag:
+      set({place.x, place.y, velocity.x, velocity.y, news.x, 0});
+      break;
+    case kScale:
+      set({place.x, place.y, news.x, news.y, velocity.x, velocity.y, scale_, horizontal_scale_,
+           vertical_scale_, rotation_});
+      break;
+    default:
+      set({place.x, place.y});
+  }
+  return event;
+}
+
+void Contestant::Tell(State state, TimePoint time) {
+  for (const GestureHandler& handler : handlers) {
+    vm::CallHandler(HandleGestureEvent, Runtime(), handler.id, static_cast<int32_t>(handler.type),
+                    EventOf(handler.type, state, time));
+  }
+  told_ = way_;
+}
+
+// ---- The contest ----------------------------------------------------------------------------
+
+using Stage = Contestant::Stage;
+using State = Contestant::State;
+
+namespace {
+
+bool ShareTouch(const Contestant& a, const Contestant& b) {
+  return std::ranges::find_first_of(a.touches, b.touches) != a.touches.end();
+}
+
+bool IsOpen(const Contestant& contestant) {
+  return contestant.stage == Stage::kWaits || contestant.stage == Stage::kHeld;
+}
+
+}  // namespace
+
+void Contest::Visit(vm::Visitor& visitor) const {
+  for (const auto& contestant : contestants_) visitor.Visit(contestant->owner);
+}
+
+// Of an earlier finger that is still there, or of a first tap.
+Contestant* Contest::Find(const Entrant& entrant) const {
+  const auto is_same = [&](const std::unique_ptr<Contestant>& contestant) {
+    return contestant->owner == entrant.owner && contestant->taker == entrant.taker &&
+           (entrant.taker || contestant->handlers[0].id == entrant.handlers[0].id) &&
+           (contestant->IsTouched() || contestant->IsBetweenTaps() ||
+            contestant->stage == Stage::kHeld);
+  };
+  const auto found = std::ranges::find_if(contestants_, is_same);
+  return found == contestants_.end() ? nullptr : found->get();
+}
+
+bool Contest::Down(int32_t finger, Point place, TimePoint time, std::vector<Entrant> entrants) {
+  // A tap elsewhere, or too late, is no second one.
+  for (size_t i = 0; i < contestants_.size(); ++i) {
+    Contestant& first = *contestants_[i];
+    if (first.IsBetweenTaps() && (time - first.last_tap > kDoubleTapTime ||
+                                  Length(Difference(place, first.place())) > kDoubleTapSlop)) {
+      Cancel(first, time);
+    }
+  }
+  TellHeldTaps(time);
+
+  const bool stops_glide = std::ranges::any_of(
+      entrants, [](const Entrant& entrant) { return entrant.taker && entrant.taker->IsGliding(); });
+  ++touch_count_;
+  touches_.push_back({finger, {}});
+  std::vector<Contestant*> mine, fresh;
+  for (Entrant& entrant : entrants) {
+    Contestant* contestant = Find(entrant);
+    if (contestant && contestant->stage == Stage::kHeld) continue;
+    if (!contestant) {
+      contestants_.push_back(
+          std::make_unique<Contestant>(*entrant.owner, entrant.taker, std::move(entrant.handlers)));
+      contestant = contestants_.back().get();
+      contestant->may_tap = !stops_glide;
+      fresh.push_back(contestant);
+    }
+    contestant->Add(finger, place, time);
+    contestant->touches.push_back(touch_count_);
+    mine.push_back(contestant);
+  }
+  touches_.back().contestants = mine;
+
+  // Who comes when another one has won already has no chance.
+  for (const Contestant* winner : mine) {
+    if (winner->stage != Stage::kWon) continue;
+    for (Contestant* other : mine) {
+      if (!IsOpen(*other) || other->GoesWith(*winner)) continue;
+      if (std::ranges::find(fresh, other) != fresh.end()) {
+        other->stage = Stage::kOut;  // without a word
+      } else {
+        Cancel(*other, time);
+      }
+    }
+  }
+  for (Contestant* contestant : fresh) {
+    if (contestant->taker) contestant->taker->Touched();
+    if (contestant->stage != Stage::kWaits) continue;
+    contestant->Tell(State::kBegan, time);
+    if (contestant->Is(kLongPress)) {
+      contestant->due = TimePoint::Now() + kLongPressTime;
+      contestant->owner->AnimateAfter(kLongPressTime);
+    }
+  }
+  return !stops_glide;
+}
+
+void Contest::Move(int32_t finger, Point place, TimePoint time) {
+  const auto touch = std::ranges::find(touches_, finger, &Touch::finger);
+  if (touch == touches_.end()) return;
+  const std::vector<Contestant*> mine = touch->contestants;
+  const auto has_won = [](const Contestant* contestant) {
+    return contestant->stage == Stage::kWon;
+  };
+  const auto move = [&](Contestant& winner, State state) {
+    if (winner.taker) winner.taker->Move(winner.ToDrag(time));
+    winner.Tell(state, time);
+  };
+
+  for (Contestant* contestant : mine) {
+    if (contestant->stage == Stage::kOut || !contestant->Follow(finger, place, time)) continue;
+    if (has_won(contestant)) {
+      move(*contestant, State::kMoved);
+    } else if (contestant->HasStrayed() &&
+               (contestant->Is(kTap) || contestant->Is(kDoubleTap) || contestant->Is(kLongPress))) {
+      Cancel(*contestant, time);
+    }
+  }
+  for (Contestant* contestant : mine) {
+    if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
+        Accept(*contestant, time)) {
+      move(*contestant, State::kRecognized);
+    }
+  }
+  // Nobody can go that way: then somebody may be pulled past an end, the outermost one first.
+  if (std::ranges::none_of(mine, has_won)) {
+    for (Contestant* contestant : mine | std::views::reverse) {
+      if (contestant->stage == Stage::kWaits && contestant->taker &&
+          contestant->taker->WantsPastEnd(contestant->ToDrag(time)) && Accept(*contestant, time)) {
+        move(*contestant, State::kRecognized);
+        break;
+      }
+    }
+  }
+  TellHeldTaps(time);
+}
+
+void Contest::Up(int32_t finger, Point place, TimePoint time, bool cancelled) {
+  const auto touch = std::ranges::find(touches_, finger, &Touch::finger);
+  if (touch == touches_.end()) return;
+  const std::vector<Contestant*> mine = std::move(touch->contestants);
+  touches_.erase(touch);
+
+  std::vector<Contestant*> tapped;
+  for (Contestant* contestant : mine) {
+    contestant->Lift(finger, place);
+    if (contestant->IsTouched() || contestant->stage == Stage::kOut) continue;
+    if (cancelled) {
+      Cancel(*contestant, time);
+    } else if (contestant->stage == Stage::kWon) {
+      contestant->stage = Stage::kOut;
+      if (contestant->taker) contestant->taker->End(contestant->ToDrag(time));
+      contestant->Tell(State::kEnded, time);
+    } else {
+      tapped.push_back(contestant);
+    }
+  }
+  for (Contestant* contestant : tapped) {
+    if (contestant->stage == Stage::kWaits) Tap(*contestant, time);
+  }
+  TellHeldTaps(time);
+  Forget();
+}
+
+bool Contest::IsTaken(int32_t finger) const {
+  const auto touch = std::ranges::find(touches_, finger, &Touch::finger);
+  return touch != touches_.end() &&
+         std::ranges::any_of(touch->contestants, [](const Contestant* contestant) {
+           return contestant->stage == Stage::kWon;
+         });
+}
+
+// All fingers have left, and nobody has won with them so far.
+void Contest::Tap(Contestant& contestant, TimePoint time) {
+  const bool is_tap = contestant.may_tap && !contestant.HasStrayed();
+  if (is_tap && contestant.Is(kTap)) {
+    if (WaitsForDoubleTap(contestant)) {
+      contestant.stage = Stage::kHeld;
+    } else {
+      Finish(contestant, time);
+    }
+  } else if (is_tap && contestant.Is(kDoubleTap)) {
+    if (++contestant.taps == 2) return Finish(contestant, time);
+    contestant.last_tap = time;
+    contestant.due = TimePoint::Now() + kDoubleTapTime;
+    contestant.owner->AnimateAfter(kDoubleTapTime);
+  } else {
+    Cancel(contestant, time);
+  }
+}
+
+bool Contest::WaitsForDoubleTap(const Contestant& tap) const {
+  return std::ranges::any_of(contestants_, [&](const std::unique_ptr<Contestant>& other) {
+    return other->Is(kDoubleTap) && other->stage == Stage::kWaits && other->may_tap &&
+           ShareTouch(tap, *other) && !other->GoesWith(tap);
+  });
+}
+
+void Contest::TellHeldTaps(TimePoint time) {
+  for (size_t i = 0; i < contestants_.size(); ++i) {
+    Contestant& tap = *contestants_[i];
+    if (tap.stage == Stage::kHeld && !WaitsForDoubleTap(tap)) Finish(tap, time);
+  }
+}
+
+void Contest::Finish(Contestant& tap, TimePoint time) {
+  if (!Accept(tap, time)) return;
+  tap.stage = Stage::kOut;
+  tap.Tell(State::kEnded, time);
+}
+
+bool Contest::Accept(Contestant& contestant, TimePoint time) {
+  for (const GestureHandler& handler : contestant.handlers) {
+    if (vm::CallHandler(ShouldAcceptGesture, Runtime(), handler.id)) continue;
+    Cancel(contestant, time);
+    return false;
+  }
+  if (!IsOpen(contestant)) return false;
+  contestant.stage = Stage::kWon;
+  for (size_t i = 0; i < contestants_.size(); ++i) {
+    Contestant& other = *contestants_[i];
+    if (IsOpen(other) && ShareTouch(contestant, other) && !contestant.GoesWith(other)) {
+      Cancel(other, time);
+    }
+  }
+  return true;
+}
+
+void Contest::Cancel(Contestant& contestant, TimePoint time) {
+  const Stage before = std::exchange(contestant.stage, Stage::kOut);
+  if (before == Stage::kOut) return;
+  if (before == Stage::kWon && contestant.taker) {
+    Drag drag = contestant.ToDrag(time);
+    drag.velocity = {};
+    contestant.taker->End(drag);
+  }
+  contestant.Tell(State::kCancelled, time);
+}
+
+void Contest::CheckTime() {
+  const TimePoint now = TimePoint::Now();
+  for (size_t i = 0; i < contestants_.size(); ++i) {
+    Contestant& contestant = *contestants_[i];
+    if (contestant.stage != Stage::kWaits || contestant.due > now) continue;
+    if (contestant.IsBetweenTaps()) Cancel(contestant, now);
+    if (contestant.Is(kLongPress) && contestant.IsTouched() && Accept(contestant, now)) {
+      contestant.Tell(State::kRecognized, now);
+    }
+  }
+  TellHeldTaps(now);
+  Forget();
+}
+
+void Contest::Drop(int32_t handler) {
+  for (size_t i = 0; i < contestants_.size(); ++i) {
+    Contestant& contestant = *contestants_[i];
+    if (!contestant.owner->attached() &&
+        std::ranges::find(contestant.handlers, handler, &GestureHandler::id) !=
+            contestant.handlers.end()) {
+      Cancel(contestant, TimePoint::Now());
+    }
+  }
+}
+
+void Contest::Forget() {
+  const auto is_over = [](const std::unique_ptr<Contestant>& contestant) {
+    return contestant->stage == Stage::kOut && !contestant->IsTouched();
+  };
+  // Kept until all have been told, for the collector finds them here.
+  for (size_t i = 0; i < contestants_.size(); ++i) {
+    if (is_over(contestants_[i]) && contestants_[i]->taker) contestants_[i]->taker->Released();
+  }
+  std::erase_if(contestants_, is_over);
+}
+
+void DeclareGestures(Slots& slots) {
+  slots.On<Slot::kMountGestureDetector,
+           [](Peer, GestureRecognizers recognizers, RenderObject* child) {
+             return std::make_unique<RenderGestureDetector>(recognizers, child);
+           }>();
+  slots.On<Slot::kUpdateGestureRecognizers, &RenderGestureDetector::SetHandlers>();
+  slots.On<Slot::kDropGestureHandler, [](uint32_t handler) {
+    Window::Current().pointers().contest().Drop(static_cast<int32_t>(handler));
+  }>();
+}
+
+}  // namespace framework

@@ -1,0 +1,152 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "framework/render/render_object.h"
+
+namespace framework {
+
+struct Drag;
+
+// What a script has attached to an element, to hear of a gesture. Its worklets are told and asked
+// by the id.
+struct GestureHandler {
+  int32_t id;
+  uint32_t type;
+  std::string tag;
+  std::vector<std::string> simultaneous;  // tags
+};
+std::vector<GestureHandler> ReadHandlers(GestureRecognizers recognizers);
+
+// Stands around what an element shows. Gestures on the element, and on what is in it, are offered
+// to its handlers.
+class RenderGestureDetector final : public RenderObject {
+ public:
+  RenderGestureDetector(GestureRecognizers recognizers, RenderObject* child);
+
+  const std::vector<GestureHandler>& handlers() const { return handlers_; }
+  void SetHandlers(GestureRecognizers recognizers) { handlers_ = ReadHandlers(recognizers); }
+  bool Animate(TimePoint now) override;
+
+ private:
+  std::vector<GestureHandler> handlers_;
+};
+
+// One who may want what the fingers on it do: a view that they move, or a single handler of a
+// detector. It lives from its first finger to its last one; double taps and who waits for them live
+// a little longer.
+class Contestant {
+ public:
+  // Without a taker it has one handler, which says what it is to recognize.
+  Contestant(RenderObject& owner, DragTaker* taker, std::vector<GestureHandler> handlers)
+      : owner(&owner), taker(taker), handlers(std::move(handlers)) {}
+
+  enum class Stage : uint8_t {
+    kWaits,  // until its gesture is recognized
+    kHeld,   // a tap that may yet turn out to be the first half of a double tap
+    kWon,
+    kOut,
+  };
+  enum class State : int32_t { kBegan, kRecognized, kMoved, kEnded, kCancelled };
+
+  RenderObject* const owner;
+  DragTaker* const taker;
+  const std::vector<GestureHandler> handlers;
+  Stage stage = Stage::kWaits;
+  bool may_tap = true;
+  int taps = 0;                  // of a double tap
+  TimePoint last_tap;            // as the events have it
+  TimePoint due;                 // for a long press, and for the second tap
+  std::vector<int64_t> touches;  // that ever were on it
+
+  bool IsTouched() const { return !fingers_.empty(); }
+  bool Is(uint32_t type) const { return !taker && handlers[0].type == type; }
+  // Or it would be no tap any more.
+  bool HasStrayed() const;
+  // By what its fingers have done.
+  bool Recognizes(TimePoint time) const;
+  bool IsBetweenTaps() const { return stage == Stage::kWaits && taps > 0 && !IsTouched(); }
+  // Both may have their gestures at the same time.
+  bool GoesWith(const Contestant& other) const;
+
+  void Add(int32_t finger, Point place, TimePoint time);
+  // False if a script doesn't let the move count: then nothing has moved here.
+  bool Follow(int32_t finger, Point place, TimePoint time);
+  void Lift(int32_t finger, Point place);
+
+  Point place() const { return {start_.x + way_.x, start_.y + way_.y}; }
+  Drag ToDrag(TimePoint time) const;
+  void Tell(State state, TimePoint time);
+
+ private:
+  struct Finger {
+    int32_t id;
+    Point place;
+    Point counted;  // where it would be with only the moves that count
+  };
+  struct Moment {
+    TimePoint time;
+    Point way;
+  };
+
+  void Shift(Finger& finger, Point place);
+  Point Span() const;  // from the first finger to the second
+  Point Velocity(TimePoint time) const;
+  GestureEvent EventOf(uint32_t type, State state, TimePoint time) const;
+
+  std::vector<Finger> fingers_;
+  Point centre_;              // of the fingers, the last time there were any
+  Point start_, way_, told_;  // the centre's way, and how much of it scripts have heard of
+  std::deque<Moment> last_;   // of the way, for its speed
+  // What two fingers have done.
+  double stretched_ = 0;  // points
+  double scale_ = 1, horizontal_scale_ = 1, vertical_scale_ = 1, rotation_ = 0;
+};
+
+// Decides who gets what fingers do. Whoever recognizes a gesture first wins, the innermost before
+// those around it, unless a script refuses. Those who share a finger with a winner are out, but for
+// those whose scripts let both go on.
+class Contest {
+ public:
+  struct Entrant {
+    RenderObject* owner;
+    DragTaker* taker;
+    std::vector<GestureHandler> handlers;
+  };
+
+  void Visit(vm::Visitor& visitor) const;
+  // Innermost first. False if the finger has stopped something that was gliding.
+  bool Down(int32_t finger, Point place, TimePoint time, std::vector<Entrant> entrants);
+  void Move(int32_t finger, Point place, TimePoint time);
+  void Up(int32_t finger, Point place, TimePoint time, bool cancelled);
+  // Whether somebody has won with it.
+  bool IsTaken(int32_t finger) const;
+  // What waits for time to pass.
+  void CheckTime();
+  // The element that had the handler has gone. Another one may have its id by now.
+  void Drop(int32_t handler);
+
+ private:
+  struct Touch {
+    int32_t finger;
+    std::vector<Contestant*> contestants;
+  };
+
+  Contestant* Find(const Entrant& entrant) const;
+  bool Accept(Contestant& contestant, TimePoint time);
+  void Finish(Contestant& tap, TimePoint time);
+  void Cancel(Contestant& contestant, TimePoint time);
+  void Tap(Contestant& contestant, TimePoint time);
+  bool WaitsForDoubleTap(const Contestant& tap) const;
+  void TellHeldTaps(TimePoint time);
+  void Forget();
+
+  std::vector<std::unique_ptr<Contestant>> contestants_;
+  std::vector<Touch> touches_;
+  int64_t touch_count_ = 0;
+};
+
+}  // namespace framework

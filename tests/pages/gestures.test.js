@@ -1,0 +1,93 @@
+// Gestures: what scripts attach to elements, and the worklets that hear of it.
+'use strict';
+const assert = require('node:assert/strict');
+const test = require('node:test');
+const { boot, page, el, frame, px, tap, drag, once, eq, RED, WHITE } = require('./page.js');
+
+let W, gestures, hash = 0;
+const worklet = (f, closure = {}) => Object.assign(f, {
+  __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'test.js', _closure: closure,
+});
+// What a handler hears, as "state:value" for each name that it asks for.
+function listen(id, ...names) {
+  const heard = W.makeMutable('');
+  W.registerEventHandler(`onGestureHandlerEvent-${id}`, worklet((event) => {
+    const { heard, names } = jsThis._closure;
+    heard.value += `${[event.state, ...names.map((name) => event[name])].join(':')} `;
+  }, { heard, names }));
+  return heard;
+}
+
+test.before(async () => {
+  await boot({ width: 200, height: 200 });
+  W = TarnwellGlobal.workletModule;
+  gestures = TarnwellGlobal.gestureHandlerModule;
+  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
+});
+
+test('a worklet follows the finger', async () => {
+  const { ctx } = await page(1);
+  const node = el('view', 'width:50px;height:50px;background-color:#f00');
+  const x = W.makeMutable(0), mapperId = W.startMapper(ctx.getWindowId(), worklet((windowId, tags) => {
+    for (const tag of tags) workletUIModule.updateNodeStyle(tag, `transform:translateX(${jsThis._closure.x.value}px)`);
+  }, { x }), [x], []);
+  node.addAnimatedStyle({ mapperId, initialStyle: '' });
+  gestures.attachGestureHandler(7, 3, { tag: 'pan', simultaneousHandlers: [] }, node);
+  W.registerEventHandler('onGestureHandlerEvent-7', worklet((e) => { jsThis._closure.x.value = e.absoluteX; }, { x }));
+  await frame();
+  await drag([10, 10], [110, 10]);
+  await frame();
+  eq(px(109, 10), WHITE);
+  eq(px(111, 10), RED);
+});
+
+test('handlers come and change while the page is shown', async () => {
+  await page(2);
+  const outer = el('view', 'width:200px;height:100px');
+  const inner = el('view', 'width:100px;height:100px;background-color:#f00', outer);
+  await frame();
+  const first = listen(1, 'absoluteX', 'absoluteY'), second = listen(2, 'deltaY'), third = listen(3);
+  gestures.attachGestureHandler(1, 0, { tag: 1 }, inner);
+  await frame();
+  await tap(20, 30);
+  eq(first.value, '0:20:30 3:20:30 ');
+  eq(px(10, 10), RED);
+
+  // The drag of the inner one ends that of the outer one, until one names the other.
+  gestures.attachGestureHandler(2, 6, { tag: '' }, inner);
+  gestures.attachGestureHandler(3, 6, {}, outer);
+  await frame();
+  await drag([20, 10], [20, 60]);
+  eq(second.value.startsWith('0:0 1:20 2:5 '), true, second.value);
+  eq(second.value.endsWith('2:5 3:0 '), true, second.value);
+  eq(third.value, '0 4 ');
+  third.value = '';
+  gestures.updateGestureHandler(3, outer, { simultaneousHandlers: [2] });
+  await frame();
+  await drag([20, 10], [20, 60]);
+  eq(third.value.endsWith('2 3 '), true, third.value);
+  gestures.dropGestureHandler(3);
+  third.value = '';
+  await tap(150, 50);
+  eq(third.value, '0 4 ');
+});
+
+test('what is wrong is told', async () => {
+  await page(3);
+  const node = el('view', 'width:10px;height:10px');
+  const attach = 'attachGestureHandler expects 4 argument', native = 'attachNativeViewGestureHandler expects 4 argument';
+  assert.throws(() => gestures.attachGestureHandler(1, 0, {}), { message: attach });
+  assert.throws(() => gestures.attachNativeViewGestureHandler(1, 0, {}), { message: native });
+  assert.throws(() => gestures.proxyScrollViewGestureHandler(1, 0, {}, node, 5), { message: native });
+  for (const odd of [null, undefined, 7, 'x', [], {}]) {
+    for (const type of [0, 3, 8, -1]) {
+      gestures.attachGestureHandler(1, type, odd, node);
+      gestures.attachNativeViewGestureHandler(1, type, { simultaneousHandlers: odd }, node);
+    }
+    gestures.attachGestureHandler(1, 0, {}, odd);
+    gestures.updateGestureHandler(odd, node, odd);
+  }
+  eq(new TarnwellGlobal.GestureHandler().attachGestureHandler(1, 0, {}, node), undefined);
+  await frame();
+  await tap(5, 5);
+});
