@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "framework/paint/painter.h"
 #include "framework/render/box_shape.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
@@ -17,24 +18,30 @@ constexpr uint8_t kList = 2;  // the type whose rows are mounted late
 constexpr float kMinDrag = 18;
 constexpr float kMostReach = 5000;
 constexpr int kLayoutRounds = 5;
-constexpr double kAnimation = 0.3, kLongestAnimation = 5;  // seconds
+constexpr std::chrono::milliseconds kDotTime(200);
 
 }  // namespace
 
 RenderScrollView::RenderScrollView(Peer peer, const ScrollViewProps& props,
-                                   const ScrollViewHandlers& handlers, vm::Value children)
+                                   const ScrollViewHandlers& handlers,
+                                   RenderObject* refresher_header, vm::Value children)
     : peer_(peer),
       props_(props),
       handlers_(handlers),
       late_(peer, ScrollViewMountChild, children),
-      late_changed_(late_.HasMissing()) {
+      late_changed_(late_.HasMissing()),
+      refresher_(peer, props_, handlers_, y_),
+      header_(refresher_header) {
   SetChildren(ReadList<RenderObject>(children));
+  PlaceHeader();
+  SetPulls();
   if (props.scroll_top || props.scroll_left) wanted_ = {props.scroll_left, props.scroll_top};
 }
 
 void RenderScrollView::Visit(vm::Visitor& visitor) const {
   RenderObject::Visit(visitor);
   late_.Visit(visitor);
+  visitor.Visit(header_);
   if (wanted_row_) visitor.Visit(wanted_row_->row);
 }
 
@@ -42,30 +49,35 @@ void RenderScrollView::Visit(vm::Visitor& visitor) const {
 
 void RenderScrollView::Layout(Size size) {
   SetSize(size);
-  if (std::exchange(late_changed_, false)) late_.Update(*this);
+  if (std::exchange(late_changed_, false)) {
+    late_.Update(*this);
+    PlaceHeader();
+  }
   has_sections_ = HasSections(*this);
   Anchor anchor = FindAnchor();
   // Sections lay out what is near, and that may turn out to be elsewhere.
   for (int round = 0; round < kLayoutRounds; ++round) {
-    const double seen = Along(offset_);
+    const double seen = main().offset();
     LayOutRows();
-    if (anchor.row && IsBelow(*anchor.row)) Shift(StartOf(*anchor.row) - seen - anchor.below);
-    Point offset = offset_;
-    if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
-      if (!std::isnan(wanted->x)) offset.x = wanted->x;
-      if (!std::isnan(wanted->y)) offset.y = wanted->y;
-    }
-    FindWanted(offset);
-    const bool is_pulled = drag_start_ || (movement_ && movement_->spring);
-    MoveTo(is_pulled ? offset : Limit(offset), false);
-    if (!has_sections_ || Along(offset_) == seen) break;
+    const bool has_anchor = anchor.row && IsBelow(*anchor.row);
+    const double shift = has_anchor ? StartOf(*anchor.row) - seen - anchor.below : 0;
+    x_.SetLengths(content_.width, size.width, IsHorizontal() ? shift : 0);
+    y_.SetLengths(content_.height, size.height, IsHorizontal() ? 0 : shift);
+    (IsHorizontal() ? reported_.x : reported_.y) += shift;  // nobody has scrolled
+    refresher_.Resized();
+    GoWhereScriptsWant();
+    if (!has_sections_ || main().offset() == seen) break;
     anchor = FindAnchor();
   }
   holds_position_ = false;
+  if (std::exchange(is_new_, false)) {
+    if (props_.refresher_triggered) Refresh(true, 0, "");
+    if (props_.two_level_triggered) ShowTwoLevel(true, 0, "");
+  }
+  Moved();
   if (!is_moving_) {
-    const Point end = Limit({INFINITY, INFINITY});
-    to_start_ = Along(offset_);
-    to_end_ = Along(end) - to_start_;
+    to_start_ = main().offset();
+    to_end_ = main().Last() - to_start_;
   }
 }
 
@@ -78,8 +90,8 @@ void RenderScrollView::LayOutRows() {
       std::isfinite(props_.cache_extent) ? std::clamp(props_.cache_extent, 0.f, kMostReach) : 0;
   float length = horizontal ? padding.left : padding.top;
   for (RenderObject* child : children()) {
-    if (child->parent() != this) continue;
-    const float own = child->LayoutPart({.start = static_cast<float>(Along(offset_) - length),
+    if (child->parent() != this || child == header_) continue;
+    const float own = child->LayoutPart({.start = static_cast<float>(main().offset() - length),
                                          .length = horizontal ? size().width : size().height,
                                          .before = reach,
                                          .behind = reach,
@@ -91,18 +103,22 @@ void RenderScrollView::LayOutRows() {
   length += horizontal ? padding.right : padding.bottom;
   content_ = horizontal ? Size{std::max(length, size().width), size().height}
                         : Size{size().width, std::max(length, size().height)};
+  if (header_ && header_->parent() == this) {
+    const float own = header_->LayoutPart({.length = size().height, .across = size().width});
+    header_->PutAt({0, -own});
+  }
 }
 
 // ---- What one sees stays --------------------------------------------------------------------
 
 // The first row that is seen; those of sections are rows, too.
 RenderScrollView::Anchor RenderScrollView::FindAnchor() const {
-  const double seen = Along(offset_);
+  const double seen = main().offset();
   if (!holds_position_ && (!props_.scroll_anchoring || !(seen > 0))) return {};
   double start = 0;
-  for (const RenderObject* row = first_child(); row;) {
+  for (const RenderObject* row = first_row(); row;) {
     const double length = IsHorizontal() ? row->size().width : row->size().height;
-    const double place = start + Along(row->place());
+    const double place = start + (IsHorizontal() ? row->place().x : row->place().y);
     const auto* section = dynamic_cast<const RenderSection*>(row->parent());
     if (!(length > 0) || place + length <= seen || (section && !section->IsNear(*row))) {
       row = row->next_sibling();
@@ -119,7 +135,7 @@ RenderScrollView::Anchor RenderScrollView::FindAnchor() const {
 double RenderScrollView::StartOf(const RenderObject& row) const {
   double start = 0;
   for (const RenderObject* object = &row; object && object != this; object = object->parent()) {
-    start += Along(object->place());
+    start += IsHorizontal() ? object->place().x : object->place().y;
   }
   return start;
 }
@@ -130,49 +146,50 @@ bool RenderScrollView::IsBelow(const RenderObject& row) const {
   return object;
 }
 
-void RenderScrollView::Shift(double way) {
-  if (!(std::abs(way) > 0)) return;
-  const auto shift = [&](Point& point) { (IsHorizontal() ? point.x : point.y) += way; };
-  shift(offset_);
-  shift(reported_);  // nobody has scrolled
-  if (drag_start_) shift(*drag_start_);
-  if (movement_) {
-    shift(movement_->from);
-    shift(movement_->to);
-    if (movement_->glide) movement_->glide->from += way;
-    if (movement_->spring) movement_->spring->from += way, movement_->spring->to += way;
+void RenderScrollView::GoWhereScriptsWant() {
+  if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
+    is_drag_ = false;
+    if (!std::isnan(wanted->x)) x_.MoveTo(x_.Limit(wanted->x));
+    if (!std::isnan(wanted->y)) y_.MoveTo(y_.Limit(wanted->y));
   }
-  MarkLayerChanged();
+  GoToWantedRow();
 }
 
 // The row may have come with the same tick.
-void RenderScrollView::FindWanted(Point& offset) {
-  const auto wanted = std::exchange(wanted_row_, std::nullopt);
-  if (!wanted) return;
-  if (!IsBelow(*wanted->row)) return;
-  const double start = StartOf(*wanted->row);
-  const auto along = [this](Size size) { return IsHorizontal() ? size.width : size.height; };
-  const double length = along(wanted->row->size()), view = along(size()), now = Along(offset);
-  const ScrollIntoViewOptions& options = wanted->options;
-  if (options.within_extent &&
-      (start + length < now - props_.cache_extent || start > now + view + props_.cache_extent)) {
-    return;
+void RenderScrollView::GoToWantedRow() {
+  if (!wanted_row_) return;
+  const WantedRow wanted = *wanted_row_;
+  if (!IsBelow(*wanted.row) || (wanted.is_on_its_way && !main().IsMoving())) {
+    return wanted_row_.reset();
   }
+  const double start = StartOf(*wanted.row);
+  const double length = IsHorizontal() ? wanted.row->size().width : wanted.row->size().height;
+  const double view = main().view(), now = main().offset();
+  const ScrollIntoViewOptions& options = wanted.options;
   enum : uint8_t { kEnd = 1, kCenter, kStart, kNearest };
   const double at_end = start + length - view;
   double target = start;
   if (options.alignment == kEnd) target = at_end;
   if (options.alignment == kCenter) target = (start + at_end) / 2;
-  if (options.alignment == kNearest) {
-    if (start >= now && at_end <= now) return;
-    target = start < now ? start : at_end;
-  }
+  if (options.alignment == kNearest && start >= now) target = at_end;
   if (!std::isnan(options.offset)) target += options.offset;
-  if (options.animated) {
-    const Point place = IsHorizontal() ? Point{target, NAN} : Point{NAN, target};
-    return MoveByScript(place, true, 0, "ease");
+  if (wanted.is_on_its_way) return main().Redirect(target);
+
+  const bool is_seen = start >= now && at_end <= now;
+  const bool is_far =
+      start + length < now - props_.cache_extent || start > now + view + props_.cache_extent;
+  if ((options.alignment == kNearest && is_seen) || (options.within_extent && is_far)) {
+    return wanted_row_.reset();
   }
-  (IsHorizontal() ? offset.x : offset.y) = target;
+  is_drag_ = false;
+  if (options.animated) {
+    main().EaseTo(target, 0, "ease");
+    wanted_row_->is_on_its_way = true;
+    StartAnimating();
+  } else {
+    main().MoveTo(main().Limit(target));
+    wanted_row_.reset();
+  }
 }
 
 // A row in another column is as high as what is in it.
@@ -185,17 +202,31 @@ float RenderScrollView::LayoutPart(const VisiblePart& part) {
 
 DOMScrollPosition RenderScrollView::Position() {
   window().LayOut();
-  return {content_.width, content_.height, static_cast<float>(offset_.x),
-          static_cast<float>(offset_.y)};
+  return {content_.width, content_.height, static_cast<float>(x_.offset()),
+          static_cast<float>(y_.offset())};
+}
+
+void RenderScrollView::UpdateChildren(Children children) {
+  SetChildren(children);
+  PlaceHeader();
 }
 
 void RenderScrollView::RefreshLateChildren() {
-  if (props_.type == kList && first_child()) return RefreshLateList(*first_child());
+  if (props_.type == kList && first_row()) return RefreshLateList(*first_row());
   late_changed_ = true;
   MarkNeedsLayout();
 }
 
 // ---- Painting and touching ------------------------------------------------------------------
+
+void RenderScrollView::Paint(Painter& painter) {
+  if (refresher_.IsEnabled()) {
+    painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {
+      refresher_.Draw(canvas, size, header_, lit_dot_);
+    });
+  }
+  RenderObject::Paint(painter);
+}
 
 int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   const Size size = PixelSize();
@@ -208,24 +239,24 @@ int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   }
   ui::SceneBuilder_pushOffset(
       scene, ui::Make<ui::EngineLayer>(),
-      {-std::round(offset_.x * ratio) / ratio, -std::round(offset_.y * ratio) / ratio});
+      {-std::round(x_.offset() * ratio) / ratio, -std::round(y_.offset() * ratio) / ratio});
   return pushed;
 }
 
 void RenderScrollView::ToParent(TransformationMatrix& matrix) const {
   RenderObject::ToParent(matrix);
-  matrix.Translate3d(-offset_.x, -offset_.y, 0);
+  matrix.Translate3d(-x_.offset(), -y_.offset(), 0);
 }
 
 bool RenderScrollView::ClipsTo(Rect& clip) const {
-  clip = {static_cast<float>(offset_.x), static_cast<float>(offset_.y), size().width,
+  clip = {static_cast<float>(x_.offset()), static_cast<float>(y_.offset()), size().width,
           size().height};
   return !props_.disable_clip;
 }
 
 // A finger on the empty part of the content moves it, too.
 bool RenderScrollView::HitTest(HitPath& path, Point point) const {
-  const Point in_view{point.x - offset_.x, point.y - offset_.y};
+  const Point in_view{point.x - x_.offset(), point.y - y_.offset()};
   const bool is_inside = Contains(in_view);
   if (!is_inside && !props_.disable_clip) return false;
   const bool hits = RenderObject::HitTest(path, point);
@@ -235,100 +266,56 @@ bool RenderScrollView::HitTest(HitPath& path, Point point) const {
 
 // ---- Movement -------------------------------------------------------------------------------
 
-Point RenderScrollView::Limit(Point offset) const {
-  const auto limit = [](double value, float content, float view) {
-    return std::clamp(std::isfinite(value) ? value : 0, 0.0,
-                      std::max(0.0, static_cast<double>(content) - view));
-  };
-  return {limit(offset.x, content_.width, size().width),
-          limit(offset.y, content_.height, size().height)};
+void RenderScrollView::Step(Axis& axis, double to, bool by_finger) {
+  axis.MoveTo(to, by_finger);
+  Moved();
 }
 
-Point RenderScrollView::Pull(Point offset) const {
-  const Point end = Limit(offset);
-  if (!Bounces()) return end;
-  const float view = IsHorizontal() ? size().width : size().height;
-  const double way = Along(offset) - Along(end);
-  const double pulled = std::copysign(Pulled(static_cast<float>(std::abs(way)), view), way);
-  return IsHorizontal() ? Point{end.x + pulled, end.y} : Point{end.x, end.y + pulled};
-}
-
-Point RenderScrollView::Unpull(Point offset) const {
-  const Point end = Limit(offset);
-  const float view = IsHorizontal() ? size().width : size().height;
-  const double pulled = Along(offset) - Along(end);
-  const double way = std::copysign(WayOf(static_cast<float>(std::abs(pulled)), view), pulled);
-  return IsHorizontal() ? Point{end.x + way, end.y} : Point{end.x, end.y + way};
-}
-
-void RenderScrollView::MoveTo(Point offset, bool by_finger) {
-  if (offset.x == offset_.x && offset.y == offset_.y) return;
-  offset_ = offset;
-  is_drag_ = by_finger;
+void RenderScrollView::Moved() {
+  const Point offset{x_.offset(), y_.offset()};
+  if (offset.x == shown_.x && offset.y == shown_.y) return;
+  shown_ = offset;
   MarkLayerChanged();
   if (has_sections_ && !window().is_laying_out()) MarkNeedsLayout();
   StartAnimating();  // tells it with the next frame
 }
 
-// Those that end a movement are told once, however it went on.
+// Start and end are told once for a movement, however it went on.
 bool RenderScrollView::Animate(TimePoint now) {
-  if (movement_) {
-    if (movement_->start == TimePoint()) movement_->start = now;
-    const double passed = std::chrono::duration<double>(now - movement_->start).count();
-    Point place = offset_;
-    double& along = IsHorizontal() ? place.x : place.y;
-    bool has_ended;
-    if (movement_->glide) {
-      along = movement_->glide->At(passed);
-      has_ended = passed >= movement_->glide->Duration();
-      const double end = Along(Limit(place));
-      if (along != end) {  // goes on past it with its speed, and comes back
-        const double speed = movement_->glide->SpeedAt(passed);
-        along = end;
-        has_ended = !Bounces();
-        movement_ = {.spring = Spring{end, end, speed}, .start = now};
-      }
-    } else if (movement_->spring) {
-      along = movement_->spring->At(passed);
-      has_ended = movement_->spring->Done(passed);
-    } else {
-      has_ended = passed >= movement_->seconds;
-      const double part = has_ended ? 1 : movement_->easing->GetValue(passed / movement_->seconds);
-      place = Limit({std::lerp(movement_->from.x, movement_->to.x, part),
-                     std::lerp(movement_->from.y, movement_->to.y, part)});
-    }
-    MoveTo(place, is_drag_);
-    if (has_ended) movement_.reset();
+  for (Axis* axis : {&x_, &y_}) {
+    if (axis->IsMoving()) Step(*axis, axis->At(now), false);
   }
-
-  if (offset_.x != reported_.x || offset_.y != reported_.y) {
+  if (shown_.x != reported_.x || shown_.y != reported_.y) {
     if (!std::exchange(is_moving_, true)) Report(handlers_.scroll_start);
     Report(handlers_.scroll);
-    reported_ = offset_;
+    reported_ = shown_;
     ReportEnds();
   }
-  if (is_moving_ && !movement_ && !drag_start_) {
+  const bool has_more_to_tell = refresher_.Tell();
+  LightDots(now);
+  const bool goes_on = x_.IsMoving() || y_.IsMoving();
+  if (is_moving_ && !goes_on && !x_.IsHeld() && !y_.IsHeld()) {
     is_moving_ = false;
     Report(handlers_.scroll_end);
   }
-  return movement_.has_value() || is_moving_;
+  return goes_on || has_more_to_tell;
 }
 
 void RenderScrollView::Report(OnScroll handler) {
   if (!handler) return;
   vm::CallHandler(handler, peer_,
-                  ScrollReport{.scroll_top = offset_.y,
-                               .scroll_left = offset_.x,
+                  ScrollReport{.scroll_top = shown_.y,
+                               .scroll_left = shown_.x,
                                .scroll_width = content_.width,
                                .scroll_height = content_.height,
-                               .delta_x = reported_.x - offset_.x,
-                               .delta_y = reported_.y - offset_.y,
+                               .delta_x = reported_.x - shown_.x,
+                               .delta_y = reported_.y - shown_.y,
                                .is_drag = is_drag_});
 }
 
 // Each once, when it comes near.
 void RenderScrollView::ReportEnds() {
-  const double to_start = Along(offset_), to_end = Along(Limit({INFINITY, INFINITY})) - to_start;
+  const double to_start = main().offset(), to_end = main().Last() - to_start;
   const auto tell = [&](OnPeer handler, double before, double distance, double threshold) {
     if (handler && before > threshold && distance <= threshold) vm::CallHandler(handler, peer_);
   };
@@ -337,31 +324,22 @@ void RenderScrollView::ReportEnds() {
 }
 
 void RenderScrollView::Stop() {
-  if (!movement_) return;
-  movement_.reset();
-  StartAnimating();
-}
-
-void RenderScrollView::MoveBySpeed(double speed) {
-  if (std::abs(speed) < kLeastGlide) return;
-  const double limited = std::clamp<double>(speed, -kFastestGlide, kFastestGlide);
-  movement_ = {.glide = Glide{Along(offset_), limited,
-                              props_.fast_deceleration ? kKeptSpeedFast : kKeptSpeed}};
+  if (!x_.IsMoving() && !y_.IsMoving()) return;
+  x_.Stop();
+  y_.Stop();
   StartAnimating();
 }
 
 void RenderScrollView::MoveByScript(Point target, bool animated, double seconds, Utf8 easing) {
-  movement_.reset();
+  Stop();
+  wanted_row_.reset();
   if (!animated) {
     wanted_ = target;
     return MarkNeedsLayout();
   }
-  if (std::isnan(target.x)) target.x = offset_.x;
-  if (std::isnan(target.y)) target.y = offset_.y;
-  movement_ = {.from = offset_,
-               .to = Limit(target),
-               .seconds = std::min(seconds > 0 ? seconds : kAnimation, kLongestAnimation),
-               .easing = EasingOf(easing)};
+  is_drag_ = false;
+  if (!std::isnan(target.x)) x_.EaseTo(target.x, seconds, easing);
+  if (!std::isnan(target.y)) y_.EaseTo(target.y, seconds, easing);
   StartAnimating();
 }
 
@@ -369,6 +347,7 @@ void RenderScrollView::MoveByScript(Point target, bool animated, double seconds,
 
 bool RenderScrollView::IsAlong(const Drag& drag) const {
   if (!props_.scroll_enabled || !(props_.scroll_x || props_.scroll_y)) return false;
+  if (refresher_.IsLocked()) return false;
   const bool horizontal = props_.scroll_x && props_.scroll_y ? drag.horizontal : IsHorizontal();
   const double way = horizontal ? drag.place.x - drag.start.x : drag.place.y - drag.start.y;
   return horizontal == drag.horizontal && std::abs(way) > MinDrag();
@@ -381,66 +360,87 @@ double RenderScrollView::MinDrag() const {
 // One that is at its end leaves the next drag to the scroller around it.
 bool RenderScrollView::Wants(const Drag& drag) const {
   if (!IsAlong(drag)) return false;
-  const Point way{drag.place.x - drag.start.x, drag.place.y - drag.start.y};
-  const Point end = Limit(drag.horizontal ? Point{offset_.x - way.x, offset_.y}
-                                          : Point{offset_.x, offset_.y - way.y});
-  return end.x != offset_.x || end.y != offset_.y;
+  const Axis& axis = drag.horizontal ? x_ : y_;
+  const double way = drag.horizontal ? drag.place.x - drag.start.x : drag.place.y - drag.start.y;
+  return axis.Limit(axis.offset() - way) != axis.offset();
 }
 
-bool RenderScrollView::WantsPastEnd(const Drag& drag) const { return Bounces() && IsAlong(drag); }
+bool RenderScrollView::WantsPastEnd(const Drag& drag) const {
+  if (!IsAlong(drag)) return false;
+  const bool to_first = drag.horizontal ? drag.place.x > drag.start.x : drag.place.y > drag.start.y;
+  return (drag.horizontal ? x_ : y_).Pulls(to_first);
+}
 
 void RenderScrollView::Move(const Drag& drag) {
-  if (!drag_start_) {
+  const auto follow = [&](Axis& axis, double start, double place) {
+    if (!ScrollsAlong(axis)) return;
     // The first points were needed to find out what the finger wants.
-    const auto begin = [least = MinDrag()](double start, double place) {
-      return start + std::clamp(place - start, -least, least);
-    };
-    const Point from = Unpull(offset_);
-    drag_start_ = {begin(drag.start.x, drag.place.x) + from.x,
-                   begin(drag.start.y, drag.place.y) + from.y};
-  }
-  MoveTo(Pull({props_.scroll_x ? drag_start_->x - drag.place.x : offset_.x,
-               props_.scroll_y ? drag_start_->y - drag.place.y : offset_.y}),
-         true);
+    const double least = MinDrag();
+    if (!axis.IsHeld()) axis.Hold(start + std::clamp(place - start, -least, least));
+    Step(axis, axis.Under(place), true);
+  };
+  is_drag_ = true;
+  follow(x_, drag.start.x, drag.place.x);
+  follow(y_, drag.start.y, drag.place.y);
 }
 
 void RenderScrollView::End(const Drag& drag) {
-  drag_start_.reset();
-  if (!ComeBack()) MoveBySpeed(-Along(drag.velocity));
+  x_.LetGo();
+  y_.LetGo();
+  const bool opens = refresher_.LetGo();
+  ComeBack();
+  const auto throw_on = [&](Axis& axis, double speed) {
+    if (!ScrollsAlong(axis) || axis.IsMoving() || !(std::abs(speed) >= kLeastGlide)) return;
+    axis.GlideBy(std::clamp<double>(speed, -kFastestGlide, kFastestGlide),
+                 props_.fast_deceleration ? kKeptSpeedFast : kKeptSpeed);
+  };
+  if (!opens) {
+    throw_on(x_, -drag.velocity.x);
+    throw_on(y_, -drag.velocity.y);
+  }
   StartAnimating();
 }
 
 // A tap has caught it on its way back.
-void RenderScrollView::Released() {
-  if (!movement_) ComeBack();
-}
+void RenderScrollView::Released() { ComeBack(); }
 
-bool RenderScrollView::ComeBack() {
-  const double end = Along(Limit(offset_));
-  if (end == Along(offset_)) return false;
-  movement_ = {.spring = Spring{Along(offset_), end, 0}};
-  StartAnimating();
-  return true;
+void RenderScrollView::ComeBack() {
+  for (Axis* axis : {&x_, &y_}) {
+    if (axis->IsMoving() || !axis->IsOutside()) continue;
+    axis->SpringTo(axis->Limit(axis->offset()));
+    StartAnimating();
+  }
 }
 
 bool RenderScrollView::Wheel(Point way) {
-  if (!props_.scroll_enabled) return false;
-  const Point before = offset_;
-  MoveTo(Limit({props_.scroll_x ? offset_.x + way.x : offset_.x,
-                props_.scroll_y ? offset_.y + way.y : offset_.y}),
-         false);
-  return offset_.x != before.x || offset_.y != before.y;
+  if (!props_.scroll_enabled || refresher_.IsLocked()) return false;
+  const Point before = shown_;
+  Stop();
+  is_drag_ = false;
+  if (props_.scroll_x) Step(x_, x_.Limit(x_.offset() + way.x), false);
+  if (props_.scroll_y) Step(y_, y_.Limit(y_.offset() + way.y), false);
+  return shown_.x != before.x || shown_.y != before.y;
 }
 
 // ---- Changes --------------------------------------------------------------------------------
 
 void RenderScrollView::SetScrollX(bool scrolls) {
   props_.scroll_x = scrolls;
+  SetPulls();
   MarkNeedsLayout();
 }
 void RenderScrollView::SetScrollY(bool scrolls) {
   props_.scroll_y = scrolls;
+  SetPulls();
   MarkNeedsLayout();
+}
+void RenderScrollView::SetBounces(bool bounces) {
+  props_.bounces = bounces;
+  SetPulls();
+}
+void RenderScrollView::SetPulls() {
+  x_.SetPulls(props_.bounces, props_.bounces);
+  y_.SetPulls(props_.bounces || refresher_.IsEnabled(), props_.bounces);
 }
 void RenderScrollView::SetPadding(EdgeInsets padding) {
   props_.padding = padding;
@@ -471,6 +471,57 @@ void RenderScrollView::SetDisableClip(bool disable) {
   MarkLayerChanged();
 }
 
+// ---- What opens above the content -----------------------------------------------------------
+
+// Ahead of the rows, so behind them.
+void RenderScrollView::PlaceHeader() {
+  if (!header_) return;
+  if (!refresher_.IsEnabled()) {
+    Remove(*header_);
+  } else if (first_child() != header_) {
+    Insert(*header_, first_child());
+  }
+}
+
+// One after the other, as long as one sees them.
+void RenderScrollView::LightDots(TimePoint now) {
+  const bool are_lit = refresher_.IsRefreshing() && !header_ && shown_.y < 0;
+  if (are_lit && lit_dot_ >= 0 && now < next_dot_) return;
+  const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;
+  if (std::exchange(lit_dot_, lit) != lit) MarkNeedsPaint();
+  if (!are_lit) return;
+  next_dot_ = now + kDotTime;
+  AnimateAfter(kDotTime);
+}
+
+void RenderScrollView::SetRefresherEnabled(bool enabled) {
+  if (!enabled) Refresh(false, 0, "");
+  if (!enabled) ShowTwoLevel(false, 0, "");
+  props_.refresher_enabled = enabled;
+  PlaceHeader();
+  SetPulls();
+  MarkNeedsPaint();
+}
+void RenderScrollView::SetTwoLevelEnabled(bool enabled) {
+  if (!enabled) ShowTwoLevel(false, 0, "");
+  props_.two_level_enabled = enabled;
+}
+void RenderScrollView::Refresh(bool open, int32_t duration_ms, Utf8 easing) {
+  is_drag_ = false;
+  refresher_.Refresh(open, duration_ms, easing);
+  StartAnimating();
+}
+void RenderScrollView::ShowTwoLevel(bool open, int32_t duration_ms, Utf8 easing) {
+  is_drag_ = false;
+  refresher_.ShowTwoLevel(open, duration_ms, easing);
+  StartAnimating();
+}
+// Its threshold or its look.
+void RenderScrollView::RefresherChanged() {
+  MarkNeedsLayout();
+  MarkNeedsPaint();
+}
+
 namespace {
 // Values that only matter the next time.
 template <Slot slot, auto member>
@@ -478,17 +529,52 @@ void DeclareProperty(Slots& slots) {
   using Value = std::remove_reference_t<decltype(std::declval<ScrollViewProps>().*member)>;
   slots.On<slot, [](RenderScrollView& view, Value value) { view.props().*member = value; }>();
 }
+template <Slot slot, auto member>
+void DeclareLook(Slots& slots) {
+  using Value = std::remove_reference_t<decltype(std::declval<ScrollViewProps>().*member)>;
+  slots.On<slot, [](RenderScrollView& view, Value value) {
+    view.props().*member = value;
+    view.RefresherChanged();
+  }>();
+}
+
+void DeclareRefresher(Slots& slots) {
+  using View = RenderScrollView;
+  using Props = ScrollViewProps;
+  slots.On<Slot::kScrollViewSetRefresherEnabled, &View::SetRefresherEnabled>();
+  slots.On<Slot::kScrollViewSetTwoLevelEnabled, &View::SetTwoLevelEnabled>();
+  slots.On<Slot::kScrollViewRequestRefresherRefresh, &View::Refresh>();
+  slots.On<Slot::kScrollViewRequestRefresherTwoLevel, &View::ShowTwoLevel>();
+  slots.On<Slot::kScrollViewSetRefresherTriggered,
+           [](View& view, bool triggered) { view.Refresh(triggered, 0, ""); }>();
+  slots.On<Slot::kScrollViewSetTwoLevelTriggered,
+           [](View& view, bool triggered) { view.ShowTwoLevel(triggered, 0, ""); }>();
+  DeclareLook<Slot::kScrollViewSetRefresherThreshold, &Props::refresher_threshold>(slots);
+  DeclareLook<Slot::kScrollViewSetRefresherBackground, &Props::refresher_background>(slots);
+  DeclareLook<Slot::kScrollViewSetRefresherDefaultStyle, &Props::refresher_default_style>(slots);
+  DeclareProperty<Slot::kScrollViewSetTwoLevelThreshold, &Props::two_level_threshold>(slots);
+  DeclareProperty<Slot::kScrollViewSetTwoLevelCloseThreshold, &Props::two_level_close_threshold>(
+      slots);
+  DeclareProperty<Slot::kScrollViewSetPinnedWhenOpenTwoLevel, &Props::pinned_when_open_two_level>(
+      slots);
+  DeclareProperty<Slot::kScrollViewSetEnableScrollWhenTwoLevel,
+                  &Props::enable_scroll_when_two_level>(slots);
+  DeclareProperty<Slot::kScrollViewSetEnableBallisticRefresh, &Props::enable_ballistic_refresh>(
+      slots);
+}
+
 }  // namespace
 
 void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kMountScrollView, [](Peer peer, const ScrollViewProps& props, GestureRecognizers,
-                                      RenderObject* /*refresher_header*/,
+                                      RenderObject* refresher_header,
                                       const ScrollViewHandlers& handlers, vm::Value children) {
     if (props.type == kList) {
       const vm::Value list = NewLateList(peer, ScrollViewMountChild, children, {});
-      return std::make_unique<RenderScrollView>(peer, props, handlers, vm::NewList({list}));
+      return std::make_unique<RenderScrollView>(peer, props, handlers, refresher_header,
+                                                vm::NewList({list}));
     }
-    return std::make_unique<RenderScrollView>(peer, props, handlers, children);
+    return std::make_unique<RenderScrollView>(peer, props, handlers, refresher_header, children);
   }>();
   slots.On<Slot::kScrollViewSetScrollX, &RenderScrollView::SetScrollX>();
   slots.On<Slot::kScrollViewSetScrollY, &RenderScrollView::SetScrollY>();
@@ -507,9 +593,11 @@ void DeclareScrollView(Slots& slots) {
              view.props().lower_threshold = static_cast<float>(lower);
              view.props().upper_threshold = static_cast<float>(upper);
            }>();
-  DeclareProperty<Slot::kScrollViewSetBounces, &ScrollViewProps::bounces>(slots);
+  slots.On<Slot::kScrollViewSetBounces, &RenderScrollView::SetBounces>();
+  DeclareRefresher(slots);
   DeclareProperty<Slot::kScrollViewSetFastDeceleration, &ScrollViewProps::fast_deceleration>(slots);
   DeclareProperty<Slot::kScrollViewSetScrollAnchoring, &ScrollViewProps::scroll_anchoring>(slots);
+  slots.On<Slot::kScrollViewUpdateChildren, &RenderScrollView::UpdateChildren>();
   slots.On<Slot::kScrollViewGetScrollPosition, &RenderScrollView::Position>();
   slots.On<Slot::kScrollViewRefreshLazyChildren, &RenderScrollView::RefreshLateChildren>();
   slots.On<Slot::kScrollViewSetScrollStartCallback, [](RenderScrollView& view, OnScroll handler) {

@@ -4,21 +4,24 @@
 
 #include "framework/input/pointers.h"
 #include "framework/render/unfinished.h"
-#include "framework/scroll/physics.h"
+#include "framework/scroll/axis.h"
+#include "framework/scroll/refresher.h"
 
 namespace framework {
 
 // Shows a part of its content, which lies in one layer and is moved by a finger, a wheel or a
-// script. A finger can pull it past its ends, from where it springs back.
+// script. A finger can pull it past its ends, from where it springs back, and open there what lies
+// above its start.
 class RenderScrollView final : public RenderObject, public DragTaker {
  public:
   RenderScrollView(Peer peer, const ScrollViewProps& props, const ScrollViewHandlers& handlers,
-                   vm::Value children);
+                   RenderObject* refresher_header, vm::Value children);
 
   void Visit(vm::Visitor& visitor) const override;
   void Layout(Size size) override;
   float LayoutPart(const VisiblePart& part) override;
 
+  void Paint(Painter& painter) override;
   bool KeepsLayer() const override { return true; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void ToParent(TransformationMatrix& matrix) const override;
@@ -50,48 +53,57 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   void SetAnimated(bool animated) { props_.scroll_with_animation = animated; }
   DOMScrollPosition Position();
   void RefreshLateChildren();
+  void UpdateChildren(Children children);
   ScrollViewHandlers& handlers() { return handlers_; }
   // Those that only count from now on.
   ScrollViewProps& props() { return props_; }
   void SetDisableClip(bool disable);
+  void SetBounces(bool bounces);
+
+  // --- What opens above the content ---
+
+  void SetRefresherEnabled(bool enabled);
+  void SetTwoLevelEnabled(bool enabled);
+  void Refresh(bool open, int32_t duration_ms, Utf8 easing);
+  void ShowTwoLevel(bool open, int32_t duration_ms, Utf8 easing);
+  void RefresherChanged();
 
  private:
-  // By a finger's speed, back from behind an end, or by a script.
-  struct Movement {
-    std::optional<Glide> glide{};
-    std::optional<Spring> spring{};
-    Point from{}, to{};
-    double seconds = 0;
-    std::shared_ptr<const tarnwell::gfx::TimingFunction> easing{};
-    TimePoint start{};
-  };
   struct Anchor {
     const RenderObject* row = nullptr;
     double below = 0;  // the view's start
   };
 
   bool IsHorizontal() const { return props_.scroll_x && !props_.scroll_y; }
-  double Along(Point point) const { return IsHorizontal() ? point.x : point.y; }
-  bool Bounces() const { return props_.bounces && !(props_.scroll_x && props_.scroll_y); }
+  // The way on which the rows lie.
+  Axis& main() { return IsHorizontal() ? x_ : y_; }
+  const Axis& main() const { return IsHorizontal() ? x_ : y_; }
   double MinDrag() const;
   bool IsAlong(const Drag& drag) const;
-  Point Limit(Point offset) const;
-  // Where content is that a finger would have here: past an end it follows ever less.
-  Point Pull(Point offset) const;
-  Point Unpull(Point offset) const;
-  // False if it isn't past an end.
-  bool ComeBack();
+  bool ScrollsAlong(const Axis& axis) const {
+    return &axis == &x_ ? props_.scroll_x : props_.scroll_y;
+  }
+  // What scrolls without a finger, and stands outside, comes back.
+  void ComeBack();
+  void PlaceHeader();
+  void LightDots(TimePoint now);
+  void SetPulls();
+  // All but the refresher's header.
+  RenderObject* first_row() const {
+    return header_ && first_child() == header_ ? header_->next_sibling() : first_child();
+  }
   void LayOutRows();
   Anchor FindAnchor() const;
   double StartOf(const RenderObject& row) const;  // along the content
   bool IsBelow(const RenderObject& row) const;
-  // Content before the anchor has another length: whatever is under way goes on from there.
-  void Shift(double way);
-  void FindWanted(Point& offset);
-  // The only way to another offset.
-  void MoveTo(Point offset, bool by_finger);
+  void GoWhereScriptsWant();
+  void GoToWantedRow();
+
+  // Every step of a finger, a wheel and a glide.
+  void Step(Axis& axis, double to, bool by_finger);
+  // The offset is another one: the only place that notices it.
+  void Moved();
   void ReportEnds();
-  void MoveBySpeed(double speed);
   void MoveByScript(Point target, bool animated, double seconds, Utf8 easing);
   void Stop();
   void Report(OnScroll handler);
@@ -104,17 +116,24 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   bool has_sections_ = false;  // then it is laid out anew wherever it is scrolled to
 
   Size content_;
-  Point offset_, reported_;
+  Axis x_, y_;
+  Point shown_, reported_;  // offsets
+  Refresher refresher_;
+  RenderObject* header_;
+  int lit_dot_ = -1;  // of three, where there is no header
+  TimePoint next_dot_;
+
   std::optional<Point> wanted_;  // by a script; NaN: stays
   struct WantedRow {
     const RenderObject* row;
     ScrollIntoViewOptions options;
+    bool is_on_its_way = false;  // by an animation, which follows the row
   };
   std::optional<WantedRow> wanted_row_;  // the same
   bool holds_position_ = false;
-  std::optional<Point> drag_start_;
-  std::optional<Movement> movement_;
-  bool is_moving_ = false, is_drag_ = false;
+  bool is_new_ = true;  // was never laid out
+  bool is_moving_ = false;
+  bool is_drag_ = false;              // a finger has begun what moves it
   double to_start_ = 0, to_end_ = 0;  // as last told
 };
 

@@ -40,6 +40,7 @@ struct Glide {
   }
   double SpeedAt(double t) const { return t < Duration() ? speed * std::exp(-Slowing() * t) : 0; }
   double End() const { return from + speed / Slowing(); }
+  bool Done(double t) const { return t >= Duration(); }
   double Duration() const {
     const double way = std::abs(speed) / Slowing();
     return way > kAtRest ? std::log(way / kAtRest) / Slowing() : 0;

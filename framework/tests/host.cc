@@ -116,9 +116,9 @@ bool Window::Frame() {
   return true;
 }
 
-void Window::Settle() {
+void Window::Settle(int most_frames) {
   for (int i = 0; Frame(); ++i) {
-    if (i == 100) {
+    if (i == most_frames) {
       ADD_FAILURE() << "The program asks for frames without end.";
       return;
     }

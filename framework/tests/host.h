@@ -85,7 +85,7 @@ class Window : public engine::PlatformConfigurationClient {
   // 16 ms later. False if the program hasn't asked for a frame.
   bool Frame();
   // Until nothing is asked for any more.
-  void Settle();
+  void Settle(int most_frames = 100);
   // What the engine has posted to this thread.
   void RunTasks();
   void Point(ui::PointerPhase phase, double x, double y, int finger = 1);

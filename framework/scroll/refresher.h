@@ -1,0 +1,68 @@
+#pragma once
+
+#include "engine/ui/include/ui_library.h"
+#include "framework/scroll/axis.h"
+#include "framework/slots.h"
+
+namespace framework {
+
+// What opens above the content of a scroll view when it is pulled down there: room for a header as
+// long as something is refreshed, or a second level as long as the view. Both are room in the
+// content's range, so a finger scrolls into them.
+class Refresher {
+ public:
+  Refresher(Peer peer, const ScrollViewProps& props, const ScrollViewHandlers& handlers, Axis& axis)
+      : peer_(peer), props_(props), handlers_(handlers), axis_(axis) {}
+
+  bool IsEnabled() const {
+    return props_.refresher_enabled && !(props_.scroll_x && !props_.scroll_y);
+  }
+  // Duration 0 and no easing: by a spring.
+  void Refresh(bool open, int32_t duration_ms, Utf8 easing);
+  void ShowTwoLevel(bool open, int32_t duration_ms, Utf8 easing);
+
+  // The view or the threshold has another length.
+  void Resized();
+  // The finger has; true: the content goes where it belongs by itself.
+  bool LetGo();
+  // The second level is open, and scripts want it to stay.
+  bool IsLocked() const;
+
+  // In each frame in which something has moved. True: the next one has more.
+  bool Tell();
+
+  bool IsRefreshing() const { return status_ == kRefreshing; }
+  // Behind the content, whose first row begins at y = 0. The dots light up in turn.
+  void Draw(ui::Ref<ui::Canvas> canvas, Size view, bool has_header, int lit_dot) const;
+
+ private:
+  // The numbers reach scripts.
+  enum Status : int32_t {
+    kClosed = 0,
+    kWillRefresh = 1,
+    kRefreshing = 2,
+    kClosing = 3,
+    kWillShowTwoLevel = 5,
+    kOpeningTwoLevel = 6,
+    kTwoLevel = 7,
+    kClosingTwoLevel = 8,
+  };
+
+  double Pulled() const { return axis_.offset() < 0 ? -axis_.offset() : 0; }
+  bool IsTwoLevel() const { return status_ == kOpeningTwoLevel || status_ == kTwoLevel; }
+  Status WhenLetGo() const;
+  Status Next();
+  double Room() const;  // that the status needs
+  void Change(Status status, int32_t duration_ms = 0, Utf8 easing = "");
+
+  const Peer peer_;
+  const ScrollViewProps& props_;
+  const ScrollViewHandlers& handlers_;
+  Axis& axis_;
+
+  Status status_ = kClosed, told_status_ = kClosed;
+  double told_pulled_ = 0;
+  bool is_pulled_ = false;  // and not just the end of a glide
+};
+
+}  // namespace framework
