@@ -61,7 +61,8 @@ inline constexpr char kOutOfMemoryMessage[] = "Out of memory.";
   V(check_reloaded, bool, false, "Assert that an isolate has reloaded at least once.")             \
   V(gc_during_reload, bool, false, "Cause explicit GC during reload.")                             \
   V(print_stacktrace_at_throw, bool, false, "Log each exception when it is thrown.")               \
-  V(show_internal_names, bool, false, "Show names as the machine knows them.")
+  V(show_internal_names, bool, false, "Show names as the machine knows them.")                     \
+  V(sound_null_safety, bool, true, "Respect the nullability of types at runtime.")
 
 struct Flags {
 #define V(name, type, initial, help) type name = initial;

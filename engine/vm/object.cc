@@ -136,8 +136,9 @@ const Script* ScriptOf(const Function& function) {
 }
 }  // namespace
 
-LineAndColumn LineAndColumnAt(const Function& function, int64_t position) {
-  const Script* script = ScriptOf(function);
+namespace {
+
+LineAndColumn LineAndColumnIn(const Script* script, int64_t position) {
   auto* starts = script ? As<TypedData>(script->line_starts) : nullptr;
   if (position < 0 || !starts || starts->length == 0) return {};
   // The last line that starts at the position or in front of it.
@@ -149,17 +150,30 @@ LineAndColumn LineAndColumnAt(const Function& function, int64_t position) {
   return {line + 1, position - LineStartAt(*starts, line) + 1};
 }
 
-std::string PositionText(const Function& function, int64_t position) {
-  const Script* script = ScriptOf(function);
-  std::string text =
-      NameOf(script ? script->url : To<Library>(To<Class>(function.owner).library).url);
-  const LineAndColumn place = LineAndColumnAt(function, position);
+std::string WithPlace(std::string text, LineAndColumn place) {
   if (place.line < 0) return text;
   for (int64_t number : {place.line, place.column}) {
     text += ':';
     text += std::to_string(number);
   }
   return text;
+}
+
+}  // namespace
+
+LineAndColumn LineAndColumnAt(const Function& function, int64_t position) {
+  return LineAndColumnIn(ScriptOf(function), position);
+}
+
+std::string PositionText(const Function& function, int64_t position) {
+  const Script* script = ScriptOf(function);
+  return WithPlace(
+      NameOf(script ? script->url : To<Library>(To<Class>(function.owner).library).url),
+      LineAndColumnIn(script, position));
+}
+
+std::string PositionText(const Script& script, int64_t position) {
+  return WithPlace(NameOf(script.url), LineAndColumnIn(&script, position));
 }
 
 }  // namespace vm

@@ -580,6 +580,7 @@ struct Library : HeapObject {
   BinaryDeclaration declaration;
   State state;
   bool is_non_nullable;
+  bool is_agnostic;  // fits programs with and without sound null safety
   Value url;
   Value top_level;  // a Class with the library's own functions and variables
   Value classes;    // an Array
@@ -682,5 +683,6 @@ struct LineAndColumn {
 LineAndColumn LineAndColumnAt(const Function& function, int64_t position);
 // "package:app/main.dart:12:5"; without a position the address alone.
 std::string PositionText(const Function& function, int64_t position);
+std::string PositionText(const Script& script, int64_t position);
 
 }  // namespace vm

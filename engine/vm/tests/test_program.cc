@@ -13,7 +13,7 @@ using vm::Value;
 namespace {
 
 vm::FunctionRef greet, increment, add, recurse, host_check;
-vm::FieldRef counter_value, cell_next, total;
+vm::FieldRef counter_value, cell_next, title, total;
 vm::ClassRef counter, cell, node;
 
 // ---- Calls and errors -----------------------------------------------------------------------
@@ -90,6 +90,8 @@ Value Doubled(const Arguments& arguments) {
 }
 
 Value FirstTotal(const Arguments&) { return vm::NewInteger(1000); }
+Value FirstTitle(const Arguments&) { return vm::NewString("old"); }
+Value Heading(const Arguments&) { return title.GetStatic(); }
 
 // ---- Objects that refer to each other -------------------------------------------------------
 
@@ -201,6 +203,8 @@ void DescribeProgram(vm::ProgramImage& b) {
   app.Function("makeAdder", b.Returns(b.Closure()).Takes({b.Int()}), MakeAdder);
   app.Function("attempt", b.Returns(b.Any()).Takes({b.Closure(), b.Any()}), Attempt);
   app.Function("guardsDestroyed", b.Returns(b.Int()), GuardsDestroyed);
+  title = app.Variable("title", b.String(), FirstTitle);
+  app.Function("heading", b.Returns(b.String()), Heading);
   app.Function("register", b.Returns(b.Any()).Takes({b.Int()}), Register);
 
   auto& objects = b.Library("package:app/objects.dart");

@@ -7,6 +7,7 @@
 #include "engine/vm/lib/list.h"
 #include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
+#include "engine_changes/runtime/vm/kernel_class_loader.h"
 
 namespace vm {
 namespace {
@@ -18,7 +19,6 @@ KernelProgramInfo& InfoOf(const Class& klass) {
 }
 
 void CompleteOne(IsolateGroup& group, Class& klass) {
-  const uint32_t members = klass.declaration.offset();
   klass.state = Class::State::kCompleting;
   try {
     if (auto* superclass = As<Class>(klass.superclass)) {
@@ -36,10 +36,14 @@ void CompleteOne(IsolateGroup& group, Class& klass) {
     } else {
       klass.type_argument_count = klass.own_type_parameters;
     }
-    kernel::BytecodeReaderHelper helper(group, InfoOf(klass));
-    helper.reader().set_offset(members);
-    helper.ReadMembers(klass, false);
-    ClassFinalizer::LayOut(group, klass);
+    if (klass.declaration.is_in_bytecode()) {
+      kernel::BytecodeReaderHelper helper(group, InfoOf(klass));
+      helper.reader().set_offset(klass.declaration.offset());
+      helper.ReadMembers(klass, false);
+      ClassFinalizer::LayOut(group, klass);
+    } else {
+      kernel::KernelClassLoader(group, klass).FinishLoading();
+    }
   } catch (...) {
     klass.state = Class::State::kLoaded;
     throw;
@@ -60,14 +64,29 @@ void ClassFinalizer::Complete(IsolateGroup& group, Class& klass) {
       RaiseCompilationError(ToText(level->value(), group.classes) +
                             " is needed while it is being read.");
     }
-    if (level->state == Class::State::kNamed) {
-      kernel::BytecodeReader::LoadClassDeclaration(group, *level);
-    }
+    LoadDeclaration(group, *level);
     chain.push_back(level);
   }
   // Reading one may have completed others.
   for (size_t i = chain.size(); i-- > 0;) {
     if (chain[i]->state == Class::State::kLoaded) CompleteOne(group, *chain[i]);
+  }
+}
+
+void ClassFinalizer::LoadDeclaration(IsolateGroup& group, Class& klass) {
+  if (klass.state != Class::State::kNamed) return;
+  if (klass.declaration.word == 0) {
+    KernelFatal("Unable to use class %s which is not loaded yet.", MemberText(klass.name).c_str());
+  }
+  try {
+    if (klass.declaration.is_in_bytecode()) {
+      kernel::BytecodeReader::LoadClassDeclaration(group, klass);
+    } else {
+      kernel::KernelClassLoader(group, klass).ReadDeclaration();
+    }
+  } catch (...) {
+    klass.state = Class::State::kNamed;
+    throw;
   }
 }
 

@@ -1,4 +1,4 @@
-// Completes classes declared in bytecode: their superclasses first, then the members, then where
+// Completes classes declared by kernels: their superclasses first, then the members, then where
 // the fields of their instances lie.
 #pragma once
 
@@ -10,6 +10,9 @@ class ClassFinalizer {
  public:
   // What IsolateGroup::complete_class points to.
   static void Complete(IsolateGroup& group, Class& klass);
+
+  // What a class extends and which type parameters it has, unless that is known.
+  static void LoadDeclaration(IsolateGroup& group, Class& klass);
 
   // The words of a class behind those of its superclass, for fields that have none yet; then the
   // virtual fields behind all others.

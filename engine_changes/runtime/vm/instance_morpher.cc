@@ -18,17 +18,20 @@ Function* GuideOf(const Class& klass) {
   return nullptr;
 }
 
-// A guide takes the old instance; one for a class that stands for C++ objects can't run.
+// A guide takes the old instance. One for a class that stands for C++ objects can't run, nor one
+// from a kernel without bytecode.
 bool CanRun(const Function& guide) {
   const TypeObject& signature = To<TypeObject>(guide.signature);
-  return signature.required == 1 && !To<Class>(guide.owner).stands_for_objects;
+  return guide.declaration.is_in_bytecode() && signature.required == 1 &&
+         !To<Class>(guide.owner).stands_for_objects;
 }
 
 }  // namespace
 
 void InstanceMorpher::Add(Class& klass) { classes_[klass.id] = &klass; }
 
-size_t InstanceMorpher::MorphInstances(Thread& thread) {
+size_t InstanceMorpher::MorphInstances(Thread& thread,
+                                       const std::unordered_set<const HeapObject*>& new_instances) {
   if (classes_.empty()) return 0;
   group_.Collect(thread);
   std::vector<Value> guided;
@@ -39,7 +42,8 @@ size_t InstanceMorpher::MorphInstances(Thread& thread) {
     ++count;
     AddFields(instance, *found->second);
     Function* guide = GuideOf(*found->second);
-    if (guide && CanRun(*guide)) guided.push_back(instance.value());
+    if (guide && CanRun(*guide) && !new_instances.contains(&instance))
+      guided.push_back(instance.value());
   });
 
   // Guides run code, and that may collect.

@@ -1,6 +1,9 @@
 // Gives instances that exist the fields that an update has added to their class.
 #pragma once
 
+#include <unordered_map>
+#include <unordered_set>
+
 #include "engine/vm/isolate.h"
 
 namespace vm {
@@ -13,8 +16,9 @@ class InstanceMorpher {
   void Add(Class& klass);
   bool empty() const { return classes_.empty(); }
 
-  // Every instance gets its new fields, then the migration guides run. Returns how many there were.
-  size_t MorphInstances(Thread& thread);
+  // Every instance gets its new fields, then the migration guides run, but for those that are new
+  // already. Returns how many there were.
+  size_t MorphInstances(Thread& thread, const std::unordered_set<const HeapObject*>& new_instances);
 
  private:
   void AddFields(HeapObject& instance, const Class& klass);

@@ -10,7 +10,6 @@
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
 #include "engine_changes/runtime/vm/class_finalizer.h"
-#include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/interpreter.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
 #include "engine_changes/runtime/vm/qp_stat.h"
@@ -90,11 +89,38 @@ bool IsolateGroupReloadContext::Reload(std::span<const uint8_t> kernel) {
 
 void IsolateGroupReloadContext::FindModifiedLibraries(const kernel::Program& program) {
   try {
-    modified_ = kernel::KernelLoader::FindModifiedLibraries(group_, program);
+    const auto received = kernel::KernelLoader::FindModifiedLibraries(group_, program);
+    modified_ = received.libraries;
+    if (flags.trace_reload_verbose) {
+      Log(Stream::kError, "---- The update has " + std::to_string(received.classes) +
+                              " classes and " + std::to_string(received.procedures) +
+                              " procedures\n");
+    }
   } catch (const ProgramError& error) {
     AddReason(error.what());
   }
-  saved_libraries_ = group_.libraries.size() - modified_.size();
+  saved_libraries_ = group_.libraries.size() - CountModified();
+}
+
+// Whoever imports a modified library counts as well, but stays as it is.
+size_t IsolateGroupReloadContext::CountModified() const {
+  std::vector<Library*>& libraries = group_.libraries;
+  const auto index_of = [&](const Library& library) {
+    return static_cast<size_t>(std::ranges::find(libraries, &library) - libraries.begin());
+  };
+  std::vector<std::vector<size_t>> imported_by(libraries.size());
+  for (size_t i = 0; i < libraries.size(); ++i) {
+    if (libraries[i]->imports.IsNull()) continue;
+    for (Value imported : ElementsOf(libraries[i]->imports)) {
+      const size_t index = index_of(To<Library>(imported));
+      if (index < libraries.size()) imported_by[index].push_back(i);
+    }
+  }
+  std::vector<bool> is_modified(libraries.size());
+  for (const Library* library : modified_) {
+    ProgramReloadContext::PropagateLibraryModified(imported_by, index_of(*library), is_modified);
+  }
+  return std::ranges::count(is_modified, true);
 }
 
 void IsolateGroupReloadContext::Load(const kernel::Program& program) {
@@ -102,42 +128,56 @@ void IsolateGroupReloadContext::Load(const kernel::Program& program) {
         std::to_string(group_.classes.size()) + " classes\n");
   for (Library* library : modified_) library->state = Library::State::kAllocated;
   try {
-    kernel::KernelLoader loader(group_, program);
-    const Value error = program_->ReloadPhase2LoadKernel(loader);
-    if (!error.IsNull()) AddReason(ErrorText(group_, error));
+    for (const kernel::Program& component : kernel::ComponentsOf(program.kernel_data)) {
+      kernel::KernelLoader loader(group_, component);
+      const Value error = program_->ReloadPhase2LoadKernel(loader);
+      if (!error.IsNull()) AddReason(ErrorText(group_, error));
+    }
   } catch (const ProgramError& error) {
     AddReason(error.what());
   }
   Trace(reasons_.empty() ? "---- LOAD SUCCEEDED\n" : "---- LOAD FAILED, ABORTING RELOAD\n");
 }
 
-// The code of what replaces something is read as well: a damaged function mustn't take the place of
-// one that works.
 void IsolateGroupReloadContext::FinalizeClasses() {
-  std::ranges::copy_if(group_.classes, std::back_inserter(declared_), [](const Class* klass) {
-    return klass && klass->state != Class::State::kComplete;
-  });
-  for (Class* klass : declared_) {
-    const Class* old = program_->OldClassOrNull(*klass);
+  const auto add_from = [&](size_t first) {
+    for (; first < group_.classes.size(); ++first) {
+      Class* klass = group_.classes[first];
+      if (klass && klass->state != Class::State::kComplete) declared_.push_back(klass);
+    }
+    return first;
+  };
+  size_t seen = add_from(0);
+  for (size_t i = 0; i < declared_.size(); ++i) {
     try {
-      if (klass->state == Class::State::kNamed) {
-        kernel::BytecodeReader::LoadClassDeclaration(group_, *klass);
-      }
-      if (old) {
-        if (auto reason = CheckReplacement(group_, *program_, *old, *klass)) {
-          reasons_.push_back(std::move(reason));
-          continue;
-        }
-      }
-      CompleteClass(group_, *klass);
-      for (Value member : ElementsOf(klass->functions)) {
-        Function& function = To<Function>(member);
-        if (function.reload_mark && !IsMadeOnDemand(function) && !function.is_abstract) {
-          IsInterpretable(group_, function);
-        }
-      }
+      FinalizeClass(*declared_[i]);
     } catch (const ProgramError& error) {
       AddReason(error.what());
+    }
+    seen = add_from(seen);  // what a class mentions and nobody declares
+  }
+  for (const Library* library : group_.libraries) {
+    if (library->state == Library::State::kLoaded) continue;
+    AddReason("Library '" + ToText(library->url, group_.classes) +
+              "' is not loaded. Did you forget to call Dart_FinalizeLoading?");
+  }
+}
+
+// The code of what replaces something is read as well: a damaged function mustn't take the place of
+// one that works.
+void IsolateGroupReloadContext::FinalizeClass(Class& klass) {
+  ClassFinalizer::LoadDeclaration(group_, klass);
+  if (const Class* old = program_->OldClassOrNull(klass)) {
+    if (auto reason = CheckReplacement(group_, *program_, *old, klass)) {
+      reasons_.push_back(std::move(reason));
+      return;
+    }
+  }
+  CompleteClass(group_, klass);
+  for (Value member : ElementsOf(klass.functions)) {
+    Function& function = To<Function>(member);
+    if (function.reload_mark && !IsMadeOnDemand(function) && !function.is_abstract) {
+      IsInterpretable(group_, function);
     }
   }
 }
@@ -178,15 +218,16 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
       functions.push_back(member);
       continue;
     }
-    if (function.reload_mark && before->patch_slot >= 0) {
+    const bool can_run = function.declaration.is_in_bytecode() || !function.native_name.IsNull();
+    if (function.reload_mark && before->patch_slot >= 0 && can_run) {
       function.patch_slot = before->patch_slot;
       group_.patch_table[function.patch_slot] = function.value();
       functions.push_back(member);
       continue;
     }
     if (function.reload_mark) {
-      Warn("Function \"" + QualifiedName(function) +
-           "\" is marked as patched, but has not been instrumented");
+      Warn("Function \"" + QualifiedName(function) + "\" is marked as patched, but " +
+           (can_run ? "has not been instrumented" : "the update has no bytecode for it"));
     }
     functions.push_back(before->value());
   }
@@ -316,9 +357,10 @@ void IsolateGroupReloadContext::DropMadeOnDemand() {
 void IsolateGroupReloadContext::Commit() {
   Trace("---- COMMITTING RELOAD\n");
   DropMadeOnDemand();
+  const auto new_constants = program_->NewConstants();
   program_.reset();
   group_.set_old_classes(nullptr);
-  const size_t morphed = morpher_.MorphInstances(thread_);
+  const size_t morphed = morpher_.MorphInstances(thread_, new_constants);
   Trace("MorphInstance: \nFound " + std::to_string(morphed) + " object" +
         (morphed == 1 ? "" : "s") + " subject to morphing.\n");
   if (flags.identity_reload && morphed > 0) {

@@ -24,8 +24,10 @@ class IsolateGroupReloadContext {
 
  private:
   void FindModifiedLibraries(const kernel::Program& program);
+  size_t CountModified() const;
   void Load(const kernel::Program& program);
   void FinalizeClasses();
+  void FinalizeClass(Class& klass);
   void PairMembers();
   void PairFunctions(Class& klass, const Class& old);
   void PairFields(Class& klass, const Class& old);

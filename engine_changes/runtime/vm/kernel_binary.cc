@@ -181,6 +181,19 @@ std::vector<int64_t> IndexPrograms(std::span<const uint8_t> bytes) {
   return offsets;
 }
 
+std::vector<Program> ComponentsOf(std::span<const uint8_t> bytes) {
+  std::vector<Program> components;
+  const std::vector<int64_t> offsets = IndexPrograms(bytes);
+  for (size_t i = 0; i + 1 < offsets.size(); ++i) {
+    const char* error = nullptr;
+    const auto component =
+        Program::ReadFrom(bytes.subspan(offsets[i], offsets[i + 1] - offsets[i]), &error);
+    if (!component) KernelFatal("Failed to load kernel file: %s", error);
+    components.push_back(*component);
+  }
+  return components;
+}
+
 // ---- Source positions -----------------------------------------------------------------------
 
 BytecodeSourcePositionsIterator::BytecodeSourcePositionsIterator(const Bytecode& bytecode)

@@ -73,6 +73,8 @@ struct Program {
 
 // Where each component of a file starts, then the file's size.
 std::vector<int64_t> IndexPrograms(std::span<const uint8_t> bytes);
+// Each of them by itself.
+std::vector<Program> ComponentsOf(std::span<const uint8_t> bytes);
 
 // The positions of a function's instructions in its script.
 class BytecodeSourcePositionsIterator {

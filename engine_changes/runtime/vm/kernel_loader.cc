@@ -11,9 +11,12 @@
 #include "engine_changes/runtime/vm/bytecode.h"
 #include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
+#include "engine_changes/runtime/vm/kernel_class_loader.h"
 
 namespace vm::kernel {
 namespace {
+
+enum NullSafety : int64_t { kWeak, kStrong, kMixed, kAgnostic };
 
 constexpr char kConcatenated[] =
     "Trying to load a concatenated dill file at a time where that is not allowed";
@@ -23,7 +26,10 @@ constexpr char kConcatenated[] =
 // ---- What is known of the kernel ------------------------------------------------------------
 
 KernelLoader::KernelLoader(IsolateGroup& group, const Program& program)
-    : group_(group), program_(program), info_(group.heap.New<KernelProgramInfo>()) {
+    : group_(group),
+      program_(program),
+      info_(group.heap.New<KernelProgramInfo>()),
+      names_(group, info_) {
   if (!program.single_program) KernelFatal(kConcatenated);
   group.complete_class = ClassFinalizer::Complete;
   const auto bytes = program.kernel_data;
@@ -97,9 +103,21 @@ void KernelLoader::ReadScripts() {
     script.url = group_.symbols.Symbol(group_.heap, read_text());
     script.resolved_url = group_.symbols.Symbol(group_.heap, file_url);
     script.source = NewString(group_.heap, source).value();
+    if (source.empty() && lines == 0 && !file_url.empty()) TakeKnownSource(script);
     script.kernel_script_index = i;
     script.info = info_.value();
     scripts.data()[i] = script.value();
+  }
+}
+
+// An update needn't repeat the text of a script that the program has.
+void KernelLoader::TakeKnownSource(Script& script) const {
+  for (const Library* library : group_.libraries) {
+    const Script* known = As<Script>(library->script);
+    if (!known || known->resolved_url != script.resolved_url) continue;
+    script.source = known->source;
+    script.line_starts = known->line_starts;
+    return;
   }
 }
 
@@ -108,17 +126,18 @@ void KernelLoader::ReadScripts() {
 Value KernelLoader::LoadProgram(bool process_pending_classes) {
   Isolate& isolate = CurrentIsolate(__func__);
   try {
-    if (info_.bytecode_component.IsNull()) {
-      RaiseCompilationError("The kernel has no bytecode.");
-    }
     const size_t first_class = group_.classes.size();
-    BytecodeReaderHelper(group_, info_).ReadLibraryDeclarations();
+    ReadConstants();
+    if (info_.bytecode_component.IsNull()) {
+      for (int64_t i = 0; i < program_.library_count; ++i) LoadLibrary(i);
+    } else {
+      BytecodeReaderHelper(group_, info_).ReadLibraryDeclarations();
+    }
     if (process_pending_classes) {
       for (size_t id = first_class; id < group_.classes.size(); ++id) {
         CompleteClass(group_, *group_.classes[id]);
       }
     }
-    ReadConstants();
     const Value library = MainLibrary();
     group_.ProgramChanged();
     return library;
@@ -128,37 +147,135 @@ Value KernelLoader::LoadProgram(bool process_pending_classes) {
   }
 }
 
-std::vector<Value> KernelLoader::LibraryUrls() {
-  std::vector<Value> urls;
-  if (info_.bytecode_component.IsNull()) return urls;
-  BytecodeReaderHelper helper(group_, info_);
-  helper.reader().set_offset(helper.Slot(kLibraryIndexOffset));
-  for (int64_t left = helper.Slot(kNumLibraries); left > 0; --left) {
-    urls.push_back(helper.ReadObject());
-    helper.reader().ReadUInt();
+void KernelLoader::LoadLibrary(int64_t index) {
+  enum Flag : int64_t { kNonNullable = 2 };
+  const int64_t start = program_.LibraryOffset(index);
+  KernelReaderHelper reader(names_, info_.kernel_binary, start);
+  LibraryHelper node(reader);
+  node.ReadUntilExcluding(LibraryNode::kName);
+  Library& library = *names_.LookupLibraryByKernelLibrary(node[LibraryNode::kReference]);
+  if (library.state == Library::State::kLoaded) return;
+  library.state = Library::State::kInProgress;
+  library.declaration.word = static_cast<uint32_t>(start << 1);
+  CheckNullSafety(library, node[LibraryNode::kFlags]);
+  library.is_agnostic = (node[LibraryNode::kFlags] >> 2 & 3) == kAgnostic;
+  library.is_non_nullable = node[LibraryNode::kFlags] & kNonNullable;
+  library.name = reader.ReadStringReference();
+  node.SetNext(LibraryNode::kSource);
+  node.ReadUntilExcluding(LibraryNode::kDependencies);
+  const Array& scripts = To<Array>(info_.scripts);
+  const auto script_at = [&](int64_t source) {
+    if (source >= scripts.length()) reader.ReportError("The kernel has no such script.");
+    return scripts.data()[source];
+  };
+  library.script = script_at(node[LibraryNode::kSource]);
+  library.imports = ReadImports(library, reader);
+
+  const auto declare = [&](Class& klass, int64_t offset, Value script) {
+    klass.script = script;
+    klass.state = Class::State::kNamed;
+    klass.declaration.word = static_cast<uint32_t>(offset << 1);
+  };
+  declare(To<Class>(library.top_level), start, library.script);
+  const LibraryIndex classes(reader, program_.LibraryOffset(index + 1));
+  for (int64_t i = 0; i < classes.class_count(); ++i) {
+    reader.set_offset(classes.ClassOffset(i));
+    ClassHelper klass(reader);
+    klass.ReadUntilExcluding(ClassNode::kStartPosition);
+    declare(*names_.LookupClassByKernelClass(klass[ClassNode::kReference]), classes.ClassOffset(i),
+            script_at(klass[ClassNode::kSource]));
   }
-  return urls;
+  library.state = Library::State::kLoaded;
 }
 
-std::vector<Library*> KernelLoader::FindModifiedLibraries(IsolateGroup& group,
-                                                          const Program& program) {
-  std::vector<Library*> modified;
-  const std::vector<int64_t> offsets = IndexPrograms(program.kernel_data);
-  for (size_t i = 0; i + 1 < offsets.size(); ++i) {
-    const char* error = nullptr;
-    const auto component = Program::ReadFrom(
-        program.kernel_data.subspan(offsets[i], offsets[i + 1] - offsets[i]), &error);
-    if (!component) KernelFatal("Failed to load kernel file: %s", error);
-    for (Value url : KernelLoader(group, *component).LibraryUrls()) {
-      const std::string text = ToText(url, group.classes);
-      Library* library = FindLibrary(group, text);
-      const bool is_fixed = text == "dart:core" || text == "dart:nativewrappers";
-      if (library && !is_fixed && std::ranges::find(modified, library) == modified.end()) {
-        modified.push_back(library);
+void KernelLoader::CheckNullSafety(const Library& library, int64_t library_flags) const {
+  const std::string name = "Library '" + ToText(library.url, group_.classes) + "'";
+  switch (library_flags >> 2 & 3) {
+    case kWeak:
+      if (!flags.sound_null_safety) return;
+      RaiseCompilationError(name +
+                            " was compiled without sound null safety (in weak mode) and it cannot "
+                            "be used with --sound-null-safety at runtime");
+    case kStrong:
+      if (flags.sound_null_safety) return;
+      RaiseCompilationError(name +
+                            " was compiled with sound null safety (in strong mode) and it requires "
+                            "--sound-null-safety option at runtime");
+    case kMixed:
+      RaiseCompilationError(name +
+                            " was compiled in an unsupported mixed mode between sound null safety "
+                            "and not sound null safety.");
+    default:
+      return;
+  }
+}
+
+// Those that the program has. What it hasn't may be imported as long as nothing of it is used.
+Value KernelLoader::ReadImports(const Library& library, KernelReaderHelper& reader) const {
+  constexpr uint32_t kMostImports = UINT16_MAX;
+  const uint32_t count = reader.ReadCount();
+  if (count > kMostImports) {
+    RaiseCompilationError("too many imports in library '" + ToText(library.url, group_.classes) +
+                          "'");
+  }
+  std::vector<Value> imports;
+  for (uint32_t i = 0; i < count; ++i) {
+    LibraryDependencyHelper node(reader);
+    node.Finish();
+    const int64_t target = node[DependencyNode::kTarget];
+    if (names_.NameAt(target) == "dart:mirrors") RaiseUnsupportedImport("dart:mirrors");
+    const Library* imported = names_.LookupLibraryByKernelLibrary(target, false);
+    if (imported) imports.push_back(imported->value());
+  }
+  return NewArrayOf(group_.heap, imports).value();
+}
+
+// ---- What an update changes -----------------------------------------------------------------
+
+KernelLoader::Modified KernelLoader::FindModifiedLibraries(IsolateGroup& group,
+                                                           const Program& program) {
+  Modified all;
+  for (const Program& component : ComponentsOf(program.kernel_data)) {
+    const Modified part = KernelLoader(group, component).WalkIncrementalKernel();
+    all.classes += part.classes;
+    all.procedures += part.procedures;
+    for (Library* library : part.libraries) {
+      if (std::ranges::find(all.libraries, library) == all.libraries.end()) {
+        all.libraries.push_back(library);
       }
     }
   }
-  return modified;
+  return all;
+}
+
+KernelLoader::Modified KernelLoader::WalkIncrementalKernel() {
+  Modified found;
+  const auto add = [&](const std::string& url) {
+    Library* library = FindLibrary(group_, url);
+    const bool is_fixed = url == "dart:core" || url == "dart:nativewrappers";
+    if (library && !is_fixed) found.libraries.push_back(library);
+  };
+  if (info_.bytecode_component.IsNull()) {
+    for (int64_t i = 0; i < program_.library_count; ++i) {
+      KernelReaderHelper reader(names_, info_.kernel_binary, program_.LibraryOffset(i));
+      LibraryHelper node(reader);
+      node.ReadUntilExcluding(LibraryNode::kName);
+      add(names_.NameAt(node[LibraryNode::kReference]));
+      const LibraryIndex index(reader, program_.LibraryOffset(i + 1));
+      found.classes += index.class_count();
+      found.procedures += index.procedure_count();
+    }
+    return found;
+  }
+  BytecodeReaderHelper helper(group_, info_);
+  helper.reader().set_offset(helper.Slot(kLibraryIndexOffset));
+  for (int64_t left = helper.Slot(kNumLibraries); left > 0; --left) {
+    add(ToText(helper.ReadObject(), group_.classes));
+    helper.reader().ReadUInt();
+  }
+  found.classes = helper.Slot(kNumClasses);
+  found.procedures = helper.Slot(kNumCodes);
+  return found;
 }
 
 void KernelLoader::ReadConstants() {
@@ -171,13 +288,13 @@ void KernelLoader::ReadConstants() {
 }
 
 Value KernelLoader::MainLibrary() {
-  const TranslationHelper names(group_, info_);
   if (program_.main_method >= 0) {
     // The library lies above the kind of member; a private name has its library in between.
-    int64_t library = names.ParentOf(names.ParentOf(program_.main_method));
-    if (names.NameAt(program_.main_method).starts_with('_')) library = names.ParentOf(library);
-    return names.LookupLibraryByKernelLibrary(library)->value();
+    int64_t library = names_.ParentOf(names_.ParentOf(program_.main_method));
+    if (names_.NameAt(program_.main_method).starts_with('_')) library = names_.ParentOf(library);
+    return names_.LookupLibraryByKernelLibrary(library)->value();
   }
+  if (info_.bytecode_component.IsNull()) return {};
   BytecodeReaderHelper helper(group_, info_);
   if (helper.Slot(kMainOffset) == 0) return {};
   helper.reader().set_offset(helper.Slot(kMainOffset));

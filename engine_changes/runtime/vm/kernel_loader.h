@@ -6,7 +6,7 @@
 //   const Value library = kernel::KernelLoader(group, *program).LoadProgram(true);
 #pragma once
 
-#include "engine_changes/runtime/vm/compiler/frontend/kernel_translation_helper.h"
+#include "engine_changes/runtime/vm/compiler/frontend/kernel_node_readers.h"
 #include "engine_changes/runtime/vm/kernel_binary.h"
 
 namespace vm::kernel {
@@ -22,14 +22,23 @@ class KernelLoader {
 
   KernelProgramInfo& info() { return info_; }
 
-  // The libraries of the group that an update declares anew, each once.
-  static std::vector<Library*> FindModifiedLibraries(IsolateGroup& group, const Program& program);
+  // What an update, of one or more components, brings.
+  struct Modified {
+    std::vector<Library*> libraries;  // those of the group that it declares anew, each once
+    int64_t classes = 0;
+    int64_t procedures = 0;
+  };
+  static Modified FindModifiedLibraries(IsolateGroup& group, const Program& program);
 
  private:
-  std::vector<Value> LibraryUrls();
+  Modified WalkIncrementalKernel();
+  void LoadLibrary(int64_t index);
+  void CheckNullSafety(const Library& library, int64_t flags) const;
+  Value ReadImports(const Library& library, KernelReaderHelper& reader) const;
   void ReadStrings();
   void ReadCanonicalNames();
   void ReadScripts();
+  void TakeKnownSource(Script& script) const;
   void ReadConstants();
   Value MainLibrary();
   Value View(int64_t begin, int64_t end) const;  // of the kernel's bytes
@@ -37,6 +46,7 @@ class KernelLoader {
   IsolateGroup& group_;
   const Program& program_;
   KernelProgramInfo& info_;
+  const BuildingTranslationHelper names_;
 };
 
 }  // namespace vm::kernel

@@ -63,6 +63,43 @@ Value ProgramReloadContext::ReloadPhase2LoadKernel(kernel::KernelLoader& loader)
   return IsErrorObject(result) ? result : Value();
 }
 
+void ProgramReloadContext::PropagateLibraryModified(
+    const std::vector<std::vector<size_t>>& imported_by, size_t library,
+    std::vector<bool>& modified) {
+  std::vector<size_t> pending = {library};
+  modified[library] = true;
+  while (!pending.empty()) {
+    const size_t next = pending.back();
+    pending.pop_back();
+    for (size_t importer : imported_by[next]) {
+      if (modified[importer]) continue;
+      modified[importer] = true;
+      pending.push_back(importer);
+    }
+  }
+}
+
+namespace {
+
+class InstanceCollector final : public RootVisitor {
+ public:
+  using RootVisitor::Visit;
+  void Visit(Value value) override {
+    if (IsProgramInstance(value)) instances.insert(ObjectAt(value));
+  }
+  std::unordered_set<const HeapObject*> instances;
+};
+
+}  // namespace
+
+std::unordered_set<const HeapObject*> ProgramReloadContext::NewConstants() const {
+  InstanceCollector before, now;
+  tables_.canonical.VisitRoots(before);
+  group_.canonical.VisitRoots(now);
+  for (const HeapObject* constant : before.instances) now.instances.erase(constant);
+  return std::move(now.instances);
+}
+
 void ProgramReloadContext::RollbackLibraries() {
   for (const auto& [object, copy] : copies_) {
     std::copy_n(words_.data() + copy.offset, copy.count, object->words());

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "engine_changes/runtime/vm/kernel_loader.h"
@@ -25,6 +26,13 @@ class ProgramReloadContext {
 
   // Null, or an error object.
   Value ReloadPhase2LoadKernel(kernel::KernelLoader& loader);
+
+  // Marks a library and all that import it, directly or not; `imported_by` by library.
+  static void PropagateLibraryModified(const std::vector<std::vector<size_t>>& imported_by,
+                                       size_t library, std::vector<bool>& modified);
+
+  // Instances that reading the update has made.
+  std::unordered_set<const HeapObject*> NewConstants() const;
 
   void RollbackLibraries();          // words and static fields
   void RestoreOriginalClassTable();  // and the other tables of the group

@@ -55,6 +55,8 @@ std::unique_ptr<ReasonForCancelling> CheckReplacement(IsolateGroup& group,
   const auto reason = [](std::string message) {
     return std::make_unique<ClassReasonForCancelling>(std::move(message));
   };
+  // What nobody has read yet has no instances, and nothing is known to compare with.
+  if (old.state != Class::State::kComplete) return nullptr;
   const std::string name = MemberText(old.name);
   if (old.is_enum != replacement.is_enum) {
     return reason(old.is_enum ? "Enum class cannot be redefined to be a non-enum class: " + name

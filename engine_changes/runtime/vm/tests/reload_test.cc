@@ -1,11 +1,9 @@
 // Updates of the running program: what they replace, convert, refuse and report.
-#include <cstring>
-
 #include "engine/vm/instance_printer.h"
 #include "engine/vm/lib/list.h"
 #include "engine/vm/lib/map.h"
 #include "engine/vm/resolver.h"
-#include "engine_changes/runtime/vm/tests/bytecode_fixture.h"
+#include "engine_changes/runtime/vm/tests/reload_fixture.h"
 
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -15,49 +13,6 @@ namespace {
 
 using K = KernelAssembler;
 using F = FunctionSpec;
-
-constexpr char kMain[] = "package:app/main.dart";
-constexpr char kObjects[] = "package:app/objects.dart";
-
-std::string report;
-std::string logged;
-
-class ReloadTest : public BytecodeTest {
- protected:
-  void SetUp() override {
-    BytecodeTest::SetUp();
-    report.clear();
-    logged.clear();
-    free(Dart_SetReportJSONCallback([](const char* json, intptr_t length, void* isolate_data) {
-      EXPECT_EQ(&VmTest::isolate_data, isolate_data);
-      report = std::string(json, length);
-    }));
-    Dart_SetLogHandler([](int, const char* text) { logged += text; });
-  }
-  void TearDown() override {
-    free(Dart_SetReportJSONCallback(nullptr));
-    Dart_SetLogHandler(nullptr);
-    BytecodeTest::TearDown();
-  }
-
-  static bool Apply(const std::string& kernel) {
-    auto* bytes = static_cast<uint8_t*>(malloc(kernel.size()));
-    std::memcpy(bytes, kernel.data(), kernel.size());
-    return Dart_ReloadKernel(nullptr, bytes, kernel.size(), false);
-  }
-  static bool Apply(K& k) { return Apply(k.Build()); }
-
-  // A marked greet(name) that returns a text.
-  static void AddGreet(K& k, const char* text) {
-    F& greet = k.Library(kMain).Function("greet", {{"name", {}}});
-    greet.flags |= F::kReloadMark;
-    greet.code.EntryFixed(1, 0).CheckStack(0).PushConstant(k.String(text)).ReturnTOS();
-  }
-  static std::string GreetTwice() { return Text(Call(App(), "greetTwice", {String("Ada")})); }
-  static Dart_Handle NewCounter(int64_t value) {
-    return Call(Dart_GetClass(Objects(), "Counter"), "from", {Int(value)});
-  }
-};
 
 TEST_F(ReloadTest, AFunctionIsReplaced) {
   const Dart_Handle closure = Dart_GetField(App(), "greet");

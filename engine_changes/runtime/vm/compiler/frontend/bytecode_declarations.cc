@@ -34,47 +34,20 @@ void BytecodeReaderHelper::ReadLibraryDeclarations() {
   for (int64_t left = Slot(kNumLibraries); left > 0; --left) {
     const Value url = ReadSymbol();
     const int64_t offset = Slot(kLibrariesOffset) + reader_.ReadUInt();
-    const bool is_evaluation = ToText(url, group_.classes) == "evaluate:source";
-    const auto found = std::ranges::find(group_.libraries, url, &Library::url);
-    const bool existed = found != group_.libraries.end();
-    Library* library = existed ? *found : nullptr;
-    if (!existed) {
-      library = &group_.heap.New<Library>();
-      library->url = url;
-      library->classes = group_.heap.NewArray(0).value();
-      // Even one that turns out to be damaged has a class for its own members.
-      Class& top_level = NewClass(*library, group_.symbols.Symbol(group_.heap, ""));
-      top_level.state = Class::State::kComplete;
-      library->top_level = top_level.value();
-      if (is_evaluation) {
-        library->private_key = group_.symbols.Symbol(group_.heap, "");
-        info_.evaluation_library = library->value();
-      } else {
-        group_.AddLibrary(*library);
-      }
-    }
-    if (library->state == Library::State::kLoaded) continue;
-    library->declaration.word = static_cast<uint32_t>(offset << 1 | 1);
+    const size_t libraries = group_.libraries.size();
+    Library& library = FindOrAddLibrary(group_, info_, url);
+    const bool existed = group_.libraries.size() == libraries;
+    if (library.state == Library::State::kLoaded) continue;
+    library.declaration.word = static_cast<uint32_t>(offset << 1 | 1);
     const At at(*this, offset);
-    ReadLibraryDeclaration(*library, existed);
+    ReadLibraryDeclaration(library, existed);
   }
-}
-
-Class& BytecodeReaderHelper::NewClass(Library& library, Value name) {
-  Class& klass = group_.heap.New<Class>();
-  klass.name = name;
-  klass.library = library.value();
-  klass.fields = klass.functions = group_.heap.NewArray(0).value();
-  group_.AddClass(klass);
-  return klass;
 }
 
 void BytecodeReaderHelper::ReadLibraryDeclaration(Library& library, bool existed) {
   enum Flag : uint32_t { kMirrors = 1, kFfi = 2, kExtensions = 4, kNonNullable = 8 };
   const uint32_t flags = reader_.ReadUInt();
-  if (flags & kMirrors) {
-    RaiseCompilationError("import of dart:mirrors is not supported in the current Dart runtime");
-  }
+  if (flags & kMirrors) RaiseUnsupportedImport("dart:mirrors");
   if (flags & kExtensions) KernelFatal(kUnreachableCode);
   library.is_non_nullable = flags & kNonNullable;
   library.name = ReadSymbol();
@@ -95,7 +68,7 @@ void BytecodeReaderHelper::ReadLibraryDeclaration(Library& library, bool existed
       klass = FindClass(library, name);
     }
     if (!klass) {
-      klass = &NewClass(library, name);
+      klass = &NewClass(group_, library, name);
       if (!is_evaluation) AddToLibrary(group_, library, *klass);
     }
     klass->script = library.script;
@@ -270,15 +243,9 @@ Value BytecodeReaderHelper::ReadAnnotations(int64_t offset) {
 // ---- The entry points -----------------------------------------------------------------------
 
 void BytecodeReader::LoadClassDeclaration(IsolateGroup& group, Class& klass) {
-  const Class::State state = klass.state;
   BytecodeReaderHelper helper(group, InfoOf(klass.script));
   helper.reader().set_offset(klass.declaration.offset());
-  try {
-    helper.ReadClassDeclaration(klass);
-  } catch (...) {
-    klass.state = state;
-    throw;
-  }
+  helper.ReadClassDeclaration(klass);
 }
 
 namespace {

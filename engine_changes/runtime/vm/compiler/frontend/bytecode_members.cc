@@ -1,11 +1,4 @@
 // The fields and functions of a class.
-//
-// A class that an update declares anew keeps the words of its instances: a field that stays keeps
-// its place, a new one becomes a virtual field, found through a table of each class.
-#include <algorithm>
-#include <cstdio>
-#include <unordered_map>
-
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/list.h"
 #include "engine/vm/resolver.h"
@@ -76,60 +69,26 @@ enum class FunctionFlag {
   kReloadMark,
 };
 
-// What stands for fields that an update has removed.
-constexpr int64_t kRemovedInstanceField = 0;
-constexpr int64_t kRemovedStaticField = 1;
-
-// The virtual fields that a class inherits, in an array of its own.
-std::vector<Value> InheritedVirtualFields(const Class& klass) {
-  auto* superclass = As<Class>(klass.superclass);
-  if (!superclass) return {};
-  if (superclass->virtual_fields.IsNull()) {
-    if (superclass->declaration.is_in_bytecode()) {
-      Log(Stream::kError, "[halvex] Class " + MemberText(superclass->name) +
-                              " is declared in bytecode, but has not set virtual fields.\n");
-    }
-    return {};
-  }
-  const auto fields = ElementsOf(superclass->virtual_fields);
-  return {fields.begin(), fields.end()};
-}
-
 }  // namespace
 
 void BytecodeReaderHelper::ReadMembers(Class& klass, bool discard_fields) {
-  const Class* old_class = group_.old_class_of ? group_.old_class_of(klass) : nullptr;
   reader_.ReadUInt();  // how many functions there will be
-  std::vector<Value> functions;
-  ReadFields(klass, old_class, discard_fields, functions);
-  ReadFunctions(klass, functions);
-  klass.functions = NewArrayOf(group_.heap, functions).value();
+  ClassMembers members(group_, klass);
+  ReadFields(klass, members);
+  ReadFunctions(klass, members);
+  members.Finish(discard_fields);
 }
 
 // ---- Fields ---------------------------------------------------------------------------------
 
-void BytecodeReaderHelper::AddAccessor(Class& klass, Field& field, bool is_setter, Value name,
-                                       std::vector<Value>& functions) {
+void BytecodeReaderHelper::AddAccessor(Field& field, bool is_setter, Value name,
+                                       ClassMembers& members) {
   Function& accessor = NewAccessor(group_, field, is_setter, name);
   accessor.reload_mark = field.reload_mark;
-  accessor.owner = klass.value();
-  functions.push_back(accessor.value());
+  members.Add(accessor);
 }
 
-void BytecodeReaderHelper::ReadFields(Class& klass, const Class* old_class, bool discard_fields,
-                                      std::vector<Value>& functions) {
-  std::vector<Value> virtual_fields = InheritedVirtualFields(klass);
-  const auto current = ElementsOf(klass.fields);
-  std::vector<Value> fields;
-  std::unordered_map<uintptr_t, size_t> old_places;  // by name
-  std::vector<bool> is_declared(current.size());
-  if (old_class) {
-    fields.assign(current.begin(), current.end());
-    for (size_t i = 0; i < fields.size(); ++i) {
-      if (auto* field = As<Field>(fields[i])) old_places[field->name.bits()] = i;
-    }
-  }
-
+void BytecodeReaderHelper::ReadFields(Class& klass, ClassMembers& members) {
   const uint32_t count = reader_.ReadCount();
   for (uint32_t i = 0; i < count; ++i) {
     const uint32_t bits = reader_.ReadUInt();
@@ -163,91 +122,20 @@ void BytecodeReaderHelper::ReadFields(Class& klass, const Class* old_class, bool
       field.initializer = NewFieldInitializer(group_, field).value();
     }
     if (starts_absent) field.initial_value = Value::Absent();
-    if (Has(bits, FieldFlag::kGetter)) AddAccessor(klass, field, false, ReadSymbol(), functions);
-    if (Has(bits, FieldFlag::kSetter)) AddAccessor(klass, field, true, ReadSymbol(), functions);
+    if (Has(bits, FieldFlag::kGetter)) AddAccessor(field, false, ReadSymbol(), members);
+    if (Has(bits, FieldFlag::kSetter)) AddAccessor(field, true, ReadSymbol(), members);
     if (Has(bits, FieldFlag::kAnnotations)) {
       const int64_t offset = Slot(kAnnotationsOffset) + reader_.ReadUInt();
       if (Has(bits, FieldFlag::kPragma)) field.annotations = ReadAnnotations(offset);
     }
     if (Has(bits, FieldFlag::kAttributes)) ReadObject();
-
-    // Where it goes.
-    const auto old_place = old_places.find(field.name.bits());
-    const Field* old =
-        old_place == old_places.end() ? nullptr : As<Field>(fields[old_place->second]);
-    if (old && old->is_static == field.is_static) {
-      is_declared[old_place->second] = true;
-      // A constant is another one for whoever reads the old field.
-      field.index = field.is_static && field.is_const ? group_.AddStaticField(field.initial_value)
-                                                      : old->index;
-      field.is_virtual = old->is_virtual;
-      // Those of the class's own stand behind the inherited ones. An attempt to read the class that
-      // failed may have left some.
-      if (field.is_virtual) {
-        field.index = virtual_fields.size() / 2;
-        virtual_fields.insert(virtual_fields.end(), {field.value(), SmallInteger(0)});
-      }
-      fields[old_place->second] = field.value();
-    } else {
-      if (field.is_static) {
-        field.index = group_.AddStaticField(field.initial_value);
-      } else if (old_class) {
-        field.is_virtual = true;
-        field.index = virtual_fields.size() / 2;
-        virtual_fields.push_back(field.value());
-        virtual_fields.push_back(SmallInteger(0));
-      }
-      fields.push_back(field.value());
-    }
+    members.Add(field);
   }
-
-  if (klass.is_enum) {
-    Field& sentinel = group_.heap.New<Field>();
-    sentinel.patch_slot = -1;
-    sentinel.owner = klass.value();
-    sentinel.is_static = sentinel.is_const = sentinel.is_final = true;
-    sentinel.name = group_.symbols.Symbol(group_.heap, "_deleted_enum_sentinel");
-    sentinel.type = SimpleType(group_, TypeKind::kDynamic).value();
-    sentinel.initial_value = Value::Absent();
-    const auto old_place = old_places.find(sentinel.name.bits());
-    if (old_place != old_places.end()) {
-      sentinel.index = To<Field>(fields[old_place->second]).index;
-      is_declared[old_place->second] = true;
-      fields[old_place->second] = sentinel.value();
-    } else {
-      sentinel.index = group_.AddStaticField(sentinel.initial_value);
-      fields.push_back(sentinel.value());
-    }
-  }
-
-  // An instance field that is gone leaves its word, for precompiled code may use it.
-  for (size_t i = 0; old_class && i < is_declared.size(); ++i) {
-    const Field* field = As<Field>(fields[i]);
-    if (is_declared[i] || !field) continue;
-    const bool became_another =
-        std::any_of(fields.begin() + is_declared.size(), fields.end(),
-                    [&](Value other) { return To<Field>(other).name == field->name; });
-    if (field->is_static) {
-      if (became_another) fields[i] = SmallInteger(kRemovedStaticField);
-      continue;
-    }
-    klass.fields_removed = true;
-    fields[i] = SmallInteger(kRemovedInstanceField);
-  }
-
-  klass.virtual_fields =
-      NewArrayOf(group_.heap, discard_fields ? std::vector<Value>() : virtual_fields).value();
-  if (!discard_fields) klass.fields = NewArrayOf(group_.heap, fields).value();
 }
 
 // ---- Functions ------------------------------------------------------------------------------
 
-void BytecodeReaderHelper::ReadFunctions(Class& klass, std::vector<Value>& functions) {
-  // What the class had and isn't declared again stays, behind the new ones.
-  std::unordered_map<uintptr_t, bool> declared;
-  const auto declare = [&](Value name) { declared[name.bits()] = true; };
-  for (Value accessor : functions) declare(To<Function>(accessor).name);
-
+void BytecodeReaderHelper::ReadFunctions(Class& klass, ClassMembers& members) {
   const uint32_t count = reader_.ReadCount();
   for (uint32_t i = 0; i < count; ++i) {
     const uint32_t bits = reader_.ReadUInt();
@@ -308,23 +196,7 @@ void BytecodeReaderHelper::ReadFunctions(Class& klass, std::vector<Value>& funct
     }
     if (Has(bits, FunctionFlag::kAttributes)) ReadObject();
     declared_ = nullptr;
-    declare(function.name);
-    if (Value other = TranslationHelper::OtherGetterName(group_, function.name); !other.IsNull()) {
-      if (function.kind == FunctionKind::kRegular || function.kind == FunctionKind::kGetter) {
-        declare(other);
-      }
-    }
-    functions.push_back(function.value());
-  }
-
-  for (Value old : ElementsOf(klass.functions)) {
-    const Function& function = To<Function>(old);
-    const bool is_accessor_of_removed = function.data.IsHeapObject() && As<Field>(function.data) &&
-                                        klass.fields_removed &&
-                                        !FindOwnField(group_, klass, To<Field>(function.data).name);
-    if (!declared.contains(function.name.bits()) && !is_accessor_of_removed) {
-      functions.push_back(old);
-    }
+    members.Add(function);
   }
 }
 

@@ -4,14 +4,15 @@
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/list.h"
-#include "engine/vm/lib/map.h"
 #include "engine/vm/lib/string.h"
 #include "engine/vm/lib/typed_data.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
 #include "engine/vm/vm_entry.h"
+#include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
-#include "engine_changes/runtime/vm/compiler/frontend/kernel_translation_helper.h"
+#include "engine_changes/runtime/vm/compiler/frontend/constants.h"
+#include "engine_changes/runtime/vm/compiler/frontend/kernel_node_readers.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
 
 namespace vm::kernel {
@@ -19,7 +20,8 @@ namespace vm::kernel {
 // ---- The component --------------------------------------------------------------------------
 
 Value BytecodeMetadataHelper::ReadBytecodeComponent() {
-  const int64_t payload = TranslationHelper(group_, info_).MetadataOffset("vm.bytecode", 0);
+  const int64_t payload = MetadataHelper(TranslationHelper(group_, info_), "vm.bytecode")
+                              .GetNextMetadataPayloadOffset(0);
   if (payload < 0) return {};
   const int64_t start = payloads_offset_ + payload;
   Reader reader(info_.kernel_binary, start);
@@ -312,14 +314,6 @@ Value BytecodeReaderHelper::ReadScript(uint32_t header) {
 
 // ---- Types ----------------------------------------------------------------------------------
 
-void BytecodeReaderHelper::LoadReferencedClass(Class& klass) {
-  if (klass.state != Class::State::kNamed) return;
-  if (!klass.declaration.is_in_bytecode()) {
-    KernelFatal("Unable to use class %s which is not loaded yet.", MemberText(klass.name).c_str());
-  }
-  BytecodeReader::LoadClassDeclaration(group_, klass);
-}
-
 Value BytecodeReaderHelper::ReadType(uint32_t header) {
   const uint32_t nullability = header >> 9 & 3;
   const bool nullable = nullability & 1;  // 1 nullable, 3 legacy
@@ -332,14 +326,14 @@ Value BytecodeReaderHelper::ReadType(uint32_t header) {
       return SimpleType(group_, TypeKind::kNull).value();
     case 4: {
       Class& klass = Read<Class>("a class");
-      LoadReferencedClass(klass);
+      ClassFinalizer::LoadDeclaration(group_, klass);
       return ClassType(group_, klass, Value(), nullable).value();
     }
     case 5:
       return ReadTypeParameterType(nullable);
     case 6: {
       Class& klass = Read<Class>("a class");
-      LoadReferencedClass(klass);
+      ClassFinalizer::LoadDeclaration(group_, klass);
       auto& arguments = Read<TypeArguments>("type arguments");
       if (arguments.length != klass.own_type_parameters) {
         RaiseCompilationError(ToText(klass.value(), group_.classes) + " takes " +
@@ -378,7 +372,7 @@ Value BytecodeReaderHelper::ReadTypeParameterType(bool nullable) {
     klass = &To<Class>(function->owner);
   }
   if (klass) {
-    LoadReferencedClass(*klass);
+    ClassFinalizer::LoadDeclaration(group_, *klass);
     check(klass->own_type_parameters);
     return TypeParameterType(group_, klass->value(), static_cast<int32_t>(index), nullable).value();
   }
@@ -419,71 +413,46 @@ Value BytecodeReaderHelper::ReadRecordType() {
 // ---- Constants ------------------------------------------------------------------------------
 
 Value BytecodeReaderHelper::ReadConstant(uint32_t header) {
-  const auto canonical = [&](HeapObject& object) {
-    return group_.canonical.Canonicalize(object).value();
-  };
-  const auto arguments_of = [&](std::initializer_list<Value> types) {
-    for (Value type : types) {
-      if (!As<TypeObject>(type))
-        RaiseCompilationError("The type of a constant's element isn't a type.");
-    }
-    return NewTypeArguments(group_, {types.begin(), types.size()});
-  };
   switch (header >> 5 & 0x3F) {
     case 1:
       return ReadInstanceConstant();
-    case 2: {
-      const Value number = NewInteger(reader_.ReadSLEB128());
-      return number.IsSmallInteger() ? number : canonical(*ObjectAt(number));
-    }
+    case 2:
+      return ConstantInteger(group_, reader_.ReadSLEB128());
     case 3:
-      return canonical(*ObjectAt(NewDouble(std::bit_cast<double>(reader_.ReadSLEB128()))));
+      return ConstantDouble(group_, std::bit_cast<double>(reader_.ReadSLEB128()));
     case 4: {
       const Value type = ReadObject();
-      const auto elements = ReadObjects(reader_.ReadCount());
-      Array& list = group_.heap.NewArray(elements.size());
-      list.type_arguments = arguments_of({type});
-      std::ranges::copy(elements, list.data());
-      HeapObject& constant = group_.canonical.Canonicalize(list);
-      constant.flags |= HeapObject::kImmutable;
-      return constant.value();
+      return ConstantCollection(group_, kArrayClass, {type}, ReadObjects(reader_.ReadCount()));
     }
     case 5: {
       const Value type = ReadObject();
-      const auto elements = ReadObjects(reader_.ReadCount());
-      return NewConstantCollection(group_, kSetClass, arguments_of({type}), elements);
+      return ConstantCollection(group_, kSetClass, {type}, ReadObjects(reader_.ReadCount()));
     }
     case 6: {
       const Value key_type = ReadObject();
       const Value value_type = ReadObject();
-      const auto elements = ReadObjects(2 * int64_t{reader_.ReadCount()});
-      return NewConstantCollection(group_, kMapClass, arguments_of({key_type, value_type}),
-                                   elements);
+      return ConstantCollection(group_, kMapClass, {key_type, value_type},
+                                ReadObjects(2 * int64_t{reader_.ReadCount()}));
     }
     case 7:
-      return canonical(NewClosure(group_, Read<Function>("a function"), Value::Absent()));
+      return ConstantFunction(group_, Read<Function>("a function"));
     case 8:
       return Value::Boolean(reader_.ReadByte() != 0);
-    case 9: {
-      Symbol& symbol = group_.heap.New<Symbol>();
-      symbol.name = ReadSymbol();
-      return canonical(symbol);
-    }
+    case 9:
+      return ConstantSymbol(group_, ReadSymbol());
     case 10: {
-      const Closure& original = Read<Closure>("a closure");
-      Closure& closure = group_.heap.New<Closure>();
-      closure.function = original.function;
-      closure.bound = original.bound;
-      closure.context = original.context;
-      closure.instantiator_type_arguments = original.instantiator_type_arguments;
-      closure.function_type_arguments = original.function_type_arguments;
-      closure.delayed_type_arguments = Read<TypeArguments>("type arguments").value();
-      return canonical(closure);
+      const Closure& generic = Read<Closure>("a closure");
+      return ConstantInstantiation(group_, generic, Read<TypeArguments>("type arguments").value());
     }
     case 11:
       return ReadString();
-    case 12:
-      return ReadRecordConstant();
+    case 12: {
+      const int64_t positional = reader_.ReadCount();
+      const int64_t named = reader_.ReadCount();
+      std::vector<Value> names;
+      for (int64_t i = 0; i < named; ++i) names.push_back(ReadSymbol());
+      return ConstantRecord(group_, ReadObjects(positional + named), names);
+    }
     default:
       KernelFatal(kUnreachableCode);
   }
@@ -492,36 +461,12 @@ Value BytecodeReaderHelper::ReadConstant(uint32_t header) {
 Value BytecodeReaderHelper::ReadInstanceConstant() {
   const TypeObject& type = Read<TypeObject>("a type");
   if (type.kind != TypeKind::kClass) RaiseCompilationError("A constant instance needs a class.");
-  Class& klass = To<Class>(type.klass);
-  CompleteClass(group_, klass);
-  if (klass.instance_words == 0 || klass.stands_for_objects) {
-    RaiseCompilationError("There are no constant instances of " +
-                          ToText(klass.value(), group_.classes) + ".");
-  }
-  HeapObject& instance = NewInstance(group_, klass);
-  if (klass.type_arguments_word != 0) {
-    instance.words()[klass.type_arguments_word] =
-        InstanceTypeArguments(group_, klass, type.arguments);
-  }
-  for (uint32_t fields = reader_.ReadCount(); fields > 0; --fields) {
+  ConstantFields fields;
+  for (uint32_t count = reader_.ReadCount(); count > 0; --count) {
     const Field& field = Read<Field>("a field");
-    if (field.is_static) RaiseCompilationError("A constant instance has no static fields.");
-    InstanceWord(group_, field, instance.value()) = ReadObject();
+    fields.emplace_back(&field, ReadObject());
   }
-  return group_.canonical.Canonicalize(instance).value();
-}
-
-Value BytecodeReaderHelper::ReadRecordConstant() {
-  const int64_t positional = reader_.ReadCount();
-  const int64_t named = reader_.ReadCount();
-  std::vector<Value> names;
-  for (int64_t i = 0; i < named; ++i) names.push_back(ReadSymbol());
-  const auto fields = ReadObjects(positional + named);
-  Record& record = group_.heap.New<Record>(fields.size() * sizeof(Value));
-  if (record.size_words == 0) RaiseCompilationError("A record has too many fields.");
-  record.shape = RecordShape(group_, fields.size(), names);
-  std::ranges::copy(fields, record.fields());
-  return group_.canonical.Canonicalize(record).value();
+  return ConstantInstance(group_, To<Class>(type.klass), type.arguments, fields);
 }
 
 }  // namespace vm::kernel

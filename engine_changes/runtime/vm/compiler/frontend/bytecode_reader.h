@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine_changes/runtime/vm/bytecode.h"
+#include "engine_changes/runtime/vm/compiler/frontend/declarations.h"
 #include "engine_changes/runtime/vm/kernel_binary.h"
 
 namespace vm::kernel {
@@ -136,7 +137,6 @@ class BytecodeReaderHelper {
   Value ReadRecordType();
   Value ReadConstant(uint32_t header);
   Value ReadInstanceConstant();
-  Value ReadRecordConstant();
   std::vector<Value> ReadObjects(int64_t count);
   template <typename T>
   T& Read(const char* expected) {
@@ -146,21 +146,17 @@ class BytecodeReaderHelper {
   }
   [[noreturn]] void RaiseUnexpected(Value value, const char* expected) const;
   Value ReadSymbol();  // an object that is a string
-  void LoadReferencedClass(Class& klass);
 
   // bytecode_declarations.cc
   void ReadLibraryDeclaration(Library& library, bool existed);
-  Class& NewClass(Library& library, Value name);
   Value ReadTypeParameters(Value owner);
   Value ReadFunctionSignature(const SignatureFlags& flags, Function* function, bool nullable);
   Value ReadAnnotations(int64_t offset);
 
   // bytecode_members.cc
-  void ReadFields(Class& klass, const Class* old_class, bool discard_fields,
-                  std::vector<Value>& functions);
-  void ReadFunctions(Class& klass, std::vector<Value>& functions);
-  void AddAccessor(Class& klass, Field& field, bool is_setter, Value name,
-                   std::vector<Value>& functions);
+  void ReadFields(Class& klass, ClassMembers& members);
+  void ReadFunctions(Class& klass, ClassMembers& members);
+  void AddAccessor(Field& field, bool is_setter, Value name, ClassMembers& members);
 
   // bytecode_pool.cc
   void ReadConstantPool(Function& function, std::span<Value> pool);

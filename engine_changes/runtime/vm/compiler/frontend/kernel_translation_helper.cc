@@ -5,7 +5,8 @@
 #include "engine/vm/lib/string.h"
 #include "engine/vm/lib/typed_data.h"
 #include "engine/vm/resolver.h"
-#include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
+#include "engine_changes/runtime/vm/class_finalizer.h"
+#include "engine_changes/runtime/vm/compiler/frontend/declarations.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
 
 namespace vm::kernel {
@@ -43,27 +44,6 @@ std::string TranslationHelper::NameAt(int64_t name) const {
   return StringAt(Uint32At(info_.canonical_names, 2 * name + 1));
 }
 
-// The section ends with the number of mappings; each lies in front of the next.
-int64_t TranslationHelper::MetadataOffset(std::string_view metadata, uint32_t node_offset) const {
-  const Reader mappings(info_.metadata_mappings);
-  int64_t at = mappings.size() - 4;
-  if (at < 0) return -1;
-  for (uint32_t left = mappings.UInt32At(at); left > 0; --left) {
-    const int64_t entries = mappings.UInt32At(at -= 4);
-    at -= 8 * entries;
-    const int64_t first = at;
-    const uint32_t name = mappings.UInt32At(at -= 4);
-    if (StringAt(name) != metadata) continue;
-    for (int64_t entry = 0; entry < entries; ++entry) {
-      if (mappings.UInt32At(first + 8 * entry) == node_offset) {
-        return mappings.UInt32At(first + 8 * entry + 4);
-      }
-    }
-    return -1;
-  }
-  return -1;
-}
-
 // ---- Names of members -----------------------------------------------------------------------
 
 Value TranslationHelper::ManglePrivateName(const Library* parent, std::string_view name) const {
@@ -90,23 +70,24 @@ Value TranslationHelper::DartSetterName(const Library* parent, std::string_view 
   return group_.symbols.Symbol(group_.heap, "set:" + ToUtf8(To<String>(mangled)));
 }
 
+// A private name lies in its library's, that in the kind's, that in the class's or library's.
+int64_t TranslationHelper::KindOf(int64_t member) const {
+  return ParentOf(NameAt(member).starts_with('_') ? ParentOf(member) : member);
+}
+
 Value TranslationHelper::DartFactoryName(int64_t name) const {
-  // A private name lies in its library's, that in the kind's, that in the class's.
-  const bool is_private = NameAt(name).starts_with('_');
-  const int64_t klass = ParentOf(ParentOf(is_private ? ParentOf(name) : name));
+  const int64_t klass = ParentOf(KindOf(name));
   const Value class_name =
       ManglePrivateName(LookupLibraryByKernelLibrary(ParentOf(klass)), NameAt(klass));
-  const Value member = ManglePrivateName(QualifierOf(name), NameAt(name));
-  return group_.symbols.Symbol(group_.heap,
-                               ToUtf8(To<String>(class_name)) + "." + ToUtf8(To<String>(member)));
+  return group_.symbols.Symbol(
+      group_.heap, ToUtf8(To<String>(class_name)) + "." + ToUtf8(To<String>(MemberName(name))));
 }
 
 Value TranslationHelper::DartProcedureName(int64_t name) const {
-  const bool is_private = NameAt(name).starts_with('_');
-  const std::string kind = NameAt(ParentOf(is_private ? ParentOf(name) : name));
+  const std::string kind = NameAt(KindOf(name));
   if (kind == "@setters") return DartSetterName(name);
   if (kind == "@getters") return DartGetterName(name);
-  if (kind == "@methods") return ManglePrivateName(QualifierOf(name), NameAt(name));
+  if (kind == "@methods") return MemberName(name);
   return DartFactoryName(name);
 }
 
@@ -124,7 +105,7 @@ Value TranslationHelper::OtherGetterName(const IsolateGroup& group, Value name) 
 
 void TranslationHelper::LookupFailed(int64_t name) const {
   std::string text = "Lookup failed: " + NameAt(name);
-  for (int64_t parent = ParentOf(name); parent > 0; parent = ParentOf(parent)) {
+  for (int64_t parent = ParentOf(name); parent >= 0; parent = ParentOf(parent)) {
     text += " in " + NameAt(parent);
   }
   RaiseCompilationError(text);
@@ -148,15 +129,37 @@ Class* TranslationHelper::LookupClassByKernelClass(int64_t name, bool required) 
   Library* library = LookupLibraryByKernelLibrary(ParentOf(name), false);
   Class* klass = library ? FindClass(*library, ManglePrivateName(library, NameAt(name))) : nullptr;
   if (klass) {
-    const bool is_named = klass->state == Class::State::kNamed;
-    if (is_named && klass->declaration.is_in_bytecode()) {
-      BytecodeReader::LoadClassDeclaration(group_, *klass);
-    }
+    if (klass->declaration.is_in_bytecode()) ClassFinalizer::LoadDeclaration(group_, *klass);
     Put(group_, cache, SmallInteger(name), klass->value());
   } else if (required) {
     LookupFailed(name);
   }
   return klass;
+}
+
+Class& TranslationHelper::EnclosingClass(int64_t member) const {
+  const int64_t enclosing = ParentOf(KindOf(member));
+  Class& klass = ParentOf(enclosing) < 0
+                     ? To<Class>(LookupLibraryByKernelLibrary(enclosing)->top_level)
+                     : *LookupClassByKernelClass(enclosing);
+  if (klass.state != Class::State::kCompleting) CompleteClass(group_, klass);
+  return klass;
+}
+
+Library* BuildingTranslationHelper::LookupLibraryByKernelLibrary(int64_t name,
+                                                                 bool required) const {
+  Library* known = TranslationHelper::LookupLibraryByKernelLibrary(name, false);
+  if (known || !required) return known;
+  return &FindOrAddLibrary(group(), info(), ManglePrivateName(nullptr, NameAt(name)));
+}
+
+Class* BuildingTranslationHelper::LookupClassByKernelClass(int64_t name, bool required) const {
+  Class* known = TranslationHelper::LookupClassByKernelClass(name, false);
+  if (known || !required) return known;
+  Library& library = *LookupLibraryByKernelLibrary(ParentOf(name));
+  Class& klass = NewClass(group(), library, ManglePrivateName(&library, NameAt(name)));
+  if (info().evaluation_library != library.value()) AddToLibrary(group(), library, klass);
+  return &klass;
 }
 
 }  // namespace vm::kernel

@@ -1,0 +1,234 @@
+// Updates without bytecode: they change constants, variables and declarations.
+#include "engine_changes/runtime/vm/tests/plain_kernel.h"
+
+#include <functional>
+
+#include "engine/vm/lib/list.h"
+#include "engine/vm/resolver.h"
+#include "engine/vm/types.h"
+#include "engine_changes/runtime/vm/tests/reload_fixture.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+using P = PlainKernel;
+
+class PlainKernelTest : public ReloadTest {
+ protected:
+  static bool Apply(P& k) { return ReloadTest::Apply(k.Build()); }
+  static constexpr int kConst = P::kStaticField | P::kConstField | P::kFinalField;
+
+  void Restart() {
+    TearDown();
+    SetUp();
+  }
+};
+
+TEST_F(PlainKernelTest, AMarkedConstantReachesPrecompiledCode) {
+  for (const bool marked : {true, false}) {
+    EXPECT_EQ("old", Text(Call(App(), "heading")));
+    P k;
+    k.Library(kMain).fields.push_back(
+        {"title", k.Core("String"), kConst, marked, k.Constant(k.Text("new"))});
+    ASSERT_TRUE(Apply(k)) << report << logged;
+    EXPECT_THAT(report, HasSubstr("\"success\":2"));
+    EXPECT_EQ(marked ? "new" : "old", Text(Call(App(), "heading")));
+    EXPECT_EQ("new", Text(Dart_GetField(App(), "title")));
+    EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
+    Restart();
+  }
+}
+
+// What the kernel means by a constant, as text.
+TEST_F(PlainKernelTest, Constants) {
+  using Encode = std::function<Bytes(P&)>;
+  const auto number = [](P& k, int n) { return k.Constant(P::Integer(n)); };
+  const auto box = [&](P& k) {
+    return k.Instance(k.ClassName(kMain, "Box"),
+                      {{k.Name({kMain, "Box", "@fields", "value"}), number(k, 5)}});
+  };
+  const std::pair<const char*, Encode> kCases[] = {
+      {"null", [](P&) { return P::Tag(0); }},
+      {"true", [](P&) { return P::Tag(1) + P::Tag(1); }},
+      {"false", [](P&) { return P::Tag(1) + P::Tag(2); }},
+      {"300", [](P&) { return P::Integer(300); }},
+      {"-7", [](P&) { return P::Tag(2) + P::Tag(56) + UInt(0) + UInt(7); }},
+      {"4611686018427387904",
+       [](P& k) { return P::Tag(2) + P::Tag(57) + UInt(0) + k.String("4611686018427387904"); }},
+      {"-3", [](P&) { return P::Tag(2) + P::Tag(240) + UInt(0); }},
+      {"4", [](P&) { return P::Tag(2) + P::Tag(247) + UInt(0); }},
+      {"1.5", [](P&) { return P::Tag(3) + Bytes("\0\0\0\0\0\0\xF8\x3F", 8); }},
+      {"text", [](P& k) { return k.Text("text"); }},
+      {"Symbol(\"s\")", [](P& k) { return P::Tag(5) + UInt(0) + k.String("s"); }},
+      {"{1: 2, 3: 4}",
+       [&](P& k) {
+         Bytes map = P::Tag(6) + k.Core("int") + k.Core("int") + UInt(2);
+         for (int n : {1, 2, 3, 4}) map += UInt(number(k, n));
+         return map;
+       }},
+      {"[8, 9]",
+       [&](P& k) {
+         const Bytes elements = UInt(number(k, 8)) + UInt(number(k, 9));
+         return P::Tag(7) + k.Core("int") + UInt(2) + elements;
+       }},
+      {"{8}", [&](P& k) { return P::Tag(13) + k.Core("int") + UInt(1) + UInt(number(k, 8)); }},
+      {"[]", [](P& k) { return P::Tag(7) + k.Core("int") + UInt(0); }},
+      {"Instance of 'Box'", box},
+      {"(1, name: 2)",
+       [&](P& k) {
+         return P::Tag(17) + UInt(1) + UInt(number(k, 1)) + UInt(1) + k.String("name") +
+                UInt(number(k, 2));
+       }},
+      {"List<int?>",
+       [](P& k) {
+         return P::Tag(11) + P::Tag(93) + P::Tag(0) + k.ClassName("dart:core", "List") +
+                P::List({k.Core("int", 1)});
+       }},
+      {"List",  // with nothing but dynamic it is the plain type
+       [](P& k) {
+         return P::Tag(11) + P::Tag(93) + P::Tag(0) + k.ClassName("dart:core", "List") +
+                P::List({P::Dynamic()});
+       }},
+      {"(String, [bool?]) => int",
+       [](P& k) {
+         return P::Tag(11) + P::Tag(94) + P::Tag(0) + UInt(0) + UInt(1) + UInt(2) +
+                P::List({k.Core("String"), k.Core("bool", 1)}) + UInt(0) + k.Core("int");
+       }},
+      {"Object", [](P& k) { return P::Tag(11) + P::Tag(107) + P::Tag(0) + k.Core("Object"); }},
+      {"String",  // what represents an extension type
+       [](P& k) {
+         return P::Tag(11) + P::Tag(103) + P::Tag(0) + k.ClassName(kMain, "Box") + UInt(0) +
+                k.Core("String");
+       }},
+  };
+  P k;
+  auto& library = k.Library(kExtra);
+  auto& main = k.Library(kMain);
+  main.classes.push_back({.name = "Box", .fields = {{"value"}}});
+  const auto name = [](int i) { return std::string(1, static_cast<char>('A' + i)); };
+  int i = 0;
+  for (const auto& [text, encode] : kCases) {
+    library.fields.push_back({name(i++), {}, kConst, false, k.Constant(encode(k))});
+  }
+  // Only one of the libraries can be new.
+  ASSERT_TRUE(Apply(k)) << report;
+  const Dart_Handle extra = Dart_LookupLibrary(kExtra);
+  i = 0;
+  for (const auto& [text, encode] : kCases) {
+    EXPECT_EQ(text, Text(Dart_GetField(extra, name(i++).c_str())));
+  }
+  EXPECT_EQ("5", Text(Dart_GetField(Dart_GetField(extra, name(15).c_str()), "value")));
+}
+
+// Each is refused with its reason, and the program stays as it was.
+TEST_F(PlainKernelTest, WhatIsRefused) {
+  const auto add_constant = [](P& k, const Bytes& constant) {
+    k.Library(kMain).fields.push_back({"title", {}, kConst, true, k.Constant(constant)});
+  };
+  const std::pair<const char*, std::function<void(P&)>> kCases[] = {
+      {"Cannot lazily read constant: unexpected kernel tag (12)",
+       [&](P& k) { add_constant(k, P::Tag(12)); }},
+      {"Cannot lazily read integer: unexpected kernel tag ConstantExpression (58)",
+       [&](P& k) { add_constant(k, P::Tag(2) + P::Tag(58)); }},
+      {"whose references class Gone is not loaded yet.",
+       [&](P& k) { add_constant(k, k.Instance(k.ClassName(kMain, "Gone"), {})); }},
+      {"Lookup failed: gone in @fields in Counter in package:app/objects.dart",
+       [&](P& k) {
+         add_constant(k, k.Instance(k.ClassName(kObjects, "Counter"),
+                                    {{k.Name({kObjects, "Counter", "@fields", "gone"}), 0}}));
+       }},
+      {"Unbound type parameter found in",
+       [&](P& k) { add_constant(k, P::Tag(11) + P::Tag(95) + P::Tag(0) + UInt(0)); }},
+      {"package:app/update.dart:2:6: Unexpected tag 20 (Unknown) in ?, expected expression",
+       [](P& k) {
+         P::Field field{"title"};
+         field.expression = P::Tag(20);
+         k.Library(kMain).fields.push_back(field);
+       }},
+      {"was compiled without sound null safety (in weak mode) and it cannot be used with "
+       "--sound-null-safety at runtime",
+       [](P& k) { k.Library(kMain).flags = 0; }},
+      {"was compiled in an unsupported mixed mode",
+       [](P& k) { k.Library(kMain).flags = P::kMixed; }},
+      {"import of dart:mirrors is not supported in the current Dart runtime",
+       [](P& k) { k.Library(kMain).imports = {"dart:mirrors"}; }},
+      {"Limitation: type parameters have changed for Counter",
+       [](P& k) {
+         k.Library(kObjects).classes.push_back({.name = "Counter", .type_parameters = {{"T", {}}}});
+       }},
+  };
+  for (const auto& [reason, change] : kCases) {
+    P k;
+    change(k);
+    EXPECT_FALSE(Apply(k)) << reason;
+    EXPECT_THAT(report, HasSubstr(reason));
+    EXPECT_EQ("old", Text(Call(App(), "heading")));
+  }
+  P agnostic;
+  agnostic.Library(kMain).flags = P::kAgnostic;
+  EXPECT_TRUE(Apply(agnostic)) << report;
+}
+
+TEST_F(PlainKernelTest, FunctionsAreDeclaredAlone) {
+  P k;
+  auto& library = k.Library(kMain);
+  const int name = k.Constant(k.Text("Host::check"));
+  library.procedures = {
+      {"greet", {{"name", k.Core("String")}}, P::kStaticProcedure, true, {}, {}},
+      {"fresh", {}, P::kStaticProcedure, false, {}, {}},
+      {"check",
+       {{"x", {}}},
+       P::kStaticProcedure | P::kExternalProcedure,
+       false,
+       {k.Pragma("vm:prefer-inline"), k.Pragma("vm:external-name", name)},
+       {}},
+  };
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_EQ(
+      "[halvex] Function \"greet\" is marked as patched, but the update has no bytecode for it\n",
+      logged);
+  EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
+  EXPECT_THAT(
+      Text(Call(App(), "fresh")),
+      HasSubstr("expected: Function::HasCode(function) || Function::HasBytecode(function)"));
+  Dart_SetNativeResolver(App(), [](const char* name, size_t) -> Dart_NativeFunction {
+    if (std::string_view(name) != "Host::check") return nullptr;
+    return [](const Dart_NativeArguments&) { return Dart_NewInteger(17); };
+  });
+  EXPECT_EQ("17", Text(Call(App(), "check", {Int(1)})));
+}
+
+// A class gains a field and keeps its functions; a force-patchable one marks its members.
+TEST_F(PlainKernelTest, ClassesGainFields) {
+  const Dart_Handle counter = NewCounter(3);
+  P k;
+  k.Library(kObjects).classes.push_back(
+      {.name = "Counter",
+       .force_patchable = true,
+       .fields = {{"value", k.Core("int")},
+                  {"step", k.Core("int"), 0, false, k.Constant(P::Integer(5))}},
+       .procedures = {{"increment", {}, 0, false, {}, {}}}});
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_THAT(logged, HasSubstr("Function \"Counter.increment\" is marked as patched"));
+  EXPECT_EQ("5", Text(Dart_GetField(counter, "step")));
+  EXPECT_EQ("4", Text(Call(counter, "increment")));
+  EXPECT_EQ("5", Text(Dart_GetField(NewCounter(1), "step")));
+}
+
+// Who imports a changed library counts as changed, and so does who imports that one.
+TEST_F(PlainKernelTest, ImportersCountAsModified) {
+  P first;
+  first.Library("package:app/a.dart").imports = {kObjects};
+  first.Library("package:app/b.dart").imports = {"package:app/a.dart", "dart:absent"};
+  first.Library("package:app/c.dart").imports = {kMain};
+  ASSERT_FALSE(Dart_IsError(Load(first.Build(), "package:app/b.dart")));
+  const size_t libraries = group().libraries.size();
+  P k;
+  k.Library(kObjects).fields.push_back({"added", {}, P::kStaticField});
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_THAT(report, HasSubstr("\"savedLibraryCount\":" + std::to_string(libraries - 3) +
+                                ",\"loadedLibraryCount\":3,"));
+}
+
+}  // namespace
