@@ -13,4 +13,11 @@ void NodeGeometry::DidAnswer(uint32_t request, Answer answer) {
   if (auto callback = callbacks_.extract(request)) callback.mapped()(answer);
 }
 
+void NodeGeometry::AskAgain() {
+  // New numbers, for an answer of the old widgets may still be on its way.
+  for (auto& [request, callback] : std::exchange(callbacks_, {})) {
+    waiting_for_widgets.push_back(Add(std::move(callback)));
+  }
+}
+
 }  // namespace tarnwell

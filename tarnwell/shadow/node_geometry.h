@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
-#include <unordered_map>
+#include <map>
 #include <vector>
 
 #include "tarnwell/base/geometry.h"
@@ -32,6 +32,8 @@ class NodeGeometry {
 
   uint32_t Add(Callback callback);
   void DidAnswer(uint32_t request, Answer answer);
+  // The widgets that were asked have gone: the next ones answer after their layout.
+  void AskAgain();
 
   // Standing ones.
   std::function<void(Rect)> on_layout;
@@ -44,7 +46,7 @@ class NodeGeometry {
 
  private:
   uint32_t last_request_ = 0;
-  std::unordered_map<uint32_t, Callback> callbacks_;
+  std::map<uint32_t, Callback> callbacks_;
 };
 
 }  // namespace tarnwell

@@ -215,7 +215,7 @@ class ShadowNode : public Node {
   // Without a listener it ends.
   void SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,
                                IntersectionListener listener);
-  // Nothing comes if no picture can be taken.
+  // Only of a node that was marked as repaint boundary. Nothing comes if no picture can be taken.
   void TakeSnapshotPrivate(ImageByteFormat format,
                            std::function<void(std::vector<uint8_t>)> callback);
   // The UI thread's answers.
@@ -233,7 +233,6 @@ class ShadowNode : public Node {
 
   // Of a listener of this event: whether it wants to be asked before the framework goes on.
   void SetListenerOption(const base::AtomString& event, bool option);
-  void MarkAsRepaintBoundary() { SetFlag(ShadowNodeFlags::kRepaintBoundary); }
 
   // Null if there is none.
   PseudoNode* pseudo_node(css::PseudoElementType type) const;

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "tarnwell/base/logging.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/semantics.h"
 #include "tarnwell/shadow/shadow_node.h"
@@ -92,6 +93,7 @@ void ShadowNode::DropWidgets() {
   widgets_ = nullptr;
   pseudo_nodes_ = nullptr;
   style_data.computed = nullptr;
+  if (geometry_) geometry_->AskAgain();
   MarkChildrenChanged();
 }
 
@@ -144,6 +146,12 @@ WidgetMaker ShadowNode::Inflate() {
         });
       }
     }
+  } else if (geometry_ && !geometry_->waiting_for_widgets.empty()) {
+    // It has become a part of a text, which has no box. Callbacks may edit the tree: not now.
+    context_->tree->AddRenderCompletionTask(
+        [self = base::RefPtr(this), requests = std::exchange(geometry_->waiting_for_widgets, {})] {
+          for (const uint32_t request : requests) self->geometry_->DidAnswer(request, {});
+        });
   }
   if (steps.empty()) return nullptr;
   if (steps.size() == 1) return std::move(steps.front());
@@ -253,10 +261,15 @@ void ShadowNode::SetIntersectionListener(EdgeInsets margins, std::vector<float> 
 
 void ShadowNode::TakeSnapshotPrivate(ImageByteFormat format,
                                      std::function<void(std::vector<uint8_t>)> callback) {
+  if (!HasFlag(ShadowNodeFlags::kRepaintBoundary)) {
+    TARNWELL_LOG(kError) << "[Tarnwell.Critical] takeSnapshotPrivate can only be used in "
+                            "repaintBoundary";
+    return;
+  }
   if (!inflated_ || !HasLayoutNode()) return;
   const uint32_t request =
       geometry().Add([callback = std::move(callback)](NodeGeometry::Answer& answer) {
-        callback(std::move(answer.snapshot));
+        if (!answer.snapshot.empty()) callback(std::move(answer.snapshot));
       });
   CallWidgets([request, format](WidgetManager& chain) {
     chain.layout_node()->TakeSnapshot(request, format);

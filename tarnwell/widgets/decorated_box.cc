@@ -1,6 +1,7 @@
 #include "tarnwell/widgets/decorated_box.h"
 
 #include <string>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -106,6 +107,7 @@ Dart_Handle DecoratedBox::Mount() {
                                  .radii = RadiiOf(style),
                                  .image = ImageLayerOf(FindLayer(style.background(), &IsUrl))};
   has_gradient_ = FindLayer(style.background(), &IsGradient).image;
+  has_mask_gradient_ = FindLayer(style.mask(), &IsGradient).image;
   UpdatePainters();
   return context().slots.Call<Slot::kMountDecoratedBox>(
       this, decoration, CreateGradient(), CreateBoxShadows(), Handlers(), FirstChildObject());
@@ -151,12 +153,16 @@ void DecoratedBox::SendBackgroundImage() {
 void DecoratedBox::SendMaskImage() {
   if (!IsMounted()) return;
   const BackgroundImageDatum* gradient = FindLayer(style().mask(), &IsGradient).image;
+  const bool had_gradient = std::exchange(has_mask_gradient_, gradient != nullptr);
   if (gradient && std::holds_alternative<LinearGradient>(*gradient)) {
     TARNWELL_LOG(kError) << "Not implemented in: "
                          << "void tarnwell::DecoratedBox::ApplyMaskLinearGradient()";
   } else if (gradient && std::holds_alternative<RadialGradient>(*gradient)) {
     TARNWELL_LOG(kError) << "Not implemented in: "
                          << "void tarnwell::DecoratedBox::ApplyMaskRadialGradient()";
+  } else if (had_gradient && !gradient) {
+    TARNWELL_LOG(kError) << "Not implemented in: "
+                         << "void tarnwell::DecoratedBox::ClearMaskGradient()";
   }
   context().slots.Call<Slot::kUpdateMaskImage>(object(), HasMaskImage(style()));
   UpdatePainters();

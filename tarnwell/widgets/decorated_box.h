@@ -47,6 +47,7 @@ class DecoratedBox final : public WrapperWidget {
   void SendMaskReady() const;
 
   bool has_gradient_ = false;  // In the framework.
+  bool has_mask_gradient_ = false;
   bool attached_ = false;
   PainterPtr background_painter_, mask_painter_;
 };

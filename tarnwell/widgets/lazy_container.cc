@@ -84,7 +84,7 @@ void LazyMountableContainerWidget::RunWhenAllAreMounted(base::Closure callback) 
 }
 
 void LazyMountableContainerWidget::ScheduleListViewIdleMount() {
-  next_to_mount_ = 0;
+  next_to_mount_ = nullptr;
   if (idle_mount_scheduled_) return;
   const std::shared_ptr<Window> window = context().window.window.lock();
   if (!window) return;
@@ -100,16 +100,19 @@ bool LazyMountableContainerWidget::MountInIdleTime(base::TimePoint deadline) {
   bool has_more = false;
   context().window.RunInIsolate([&](Window&) {
     if (!IsMounted()) return;  // The next mount begins anew.
-    int mounted = 0;
-    int32_t index = 0;
-    for (Widget* child = first_child(); child; child = child->next_sibling(), ++index) {
-      if (index < next_to_mount_ || child->IsMounted()) continue;
+    // Whoever stands before it and can't be mounted has had its turn.
+    const base::RefPtr<Widget> next = std::exchange(next_to_mount_, nullptr);
+    const bool goes_on = next && next->parent() == this;
+    Widget* child = goes_on ? next.get() : first_child();
+    int32_t index = goes_on ? next_index_ : 0;
+    for (int mounted = 0; child; child = child->next_sibling(), ++index) {
+      if (child->IsMounted()) continue;
       if (mounted == kMountedInOneIdleCall || (mounted > 0 && base::TimePoint::Now() >= deadline)) {
+        next_to_mount_ = base::RefPtr(child);
+        next_index_ = index;
         has_more = true;
         return;
       }
-      // Whoever can't be mounted has had its turn.
-      next_to_mount_ = index + 1;
       MountChild(*child, index);
       ++mounted;
     }

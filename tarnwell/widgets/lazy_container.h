@@ -51,7 +51,9 @@ class LazyMountableContainerWidget : public Widget {
 
   Dart_PersistentHandle children_list_ = nullptr;
   bool idle_mount_scheduled_ = false;
-  int32_t next_to_mount_ = 0;
+  // Where the last idle call has stopped. Null, or somebody who has left: at the beginning.
+  base::RefPtr<Widget> next_to_mount_;
+  int32_t next_index_ = 0;
   std::deque<base::Closure> waiting_callbacks_;
   base::WeakPtrFactory weak_factory_;
 };

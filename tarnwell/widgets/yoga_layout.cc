@@ -206,7 +206,7 @@ void YogaNode::TriggerIntersection(const IntersectionReport& report) {
 }
 
 void YogaNode::TakeSnapshot(uint32_t request, ImageByteFormat format) {
-  if (!IsMounted()) return;
+  if (!IsMounted()) return Answer({request}, {});  // There is none.
   auto* completion = new ByteCompletion([self = base::RefPtr(this), request](auto bytes) {
     self->Answer({request}, {.snapshot = std::move(bytes)});
   });

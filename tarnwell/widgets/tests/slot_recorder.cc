@@ -68,6 +68,8 @@ std::string Text(const T& value) {
     return Join(std::vector{value.left, value.top, value.right, value.bottom});
   } else if constexpr (std::is_same_v<T, TransformOrigin>) {
     return Join(std::vector{value.x, value.y, value.alignment_x, value.alignment_y});
+  } else if constexpr (std::is_same_v<T, IntersectionOptions>) {
+    return value.has_listener ? Text(value.thresholds) + " in " + Text(value.root_margin) : "none";
   } else if constexpr (std::is_same_v<T, Floats> || std::is_same_v<T, Colors> ||
                        std::is_same_v<T, Amounts> || std::is_same_v<T, Strings> ||
                        std::is_same_v<T, std::vector<double>>) {
@@ -75,6 +77,14 @@ std::string Text(const T& value) {
   } else {
     return "";
   }
+}
+
+// What a transform does in the plane; nothing for one that does nothing.
+std::string MatrixText(const double* matrix) {
+  if (!matrix) return "";
+  const std::string text =
+      Join(std::vector{matrix[0], matrix[1], matrix[4], matrix[5], matrix[12], matrix[13]});
+  return text == "[1, 0, 0, 1, 0, 0]" ? "" : " matrix " + text;
 }
 
 // --- Render objects ---
@@ -114,6 +124,8 @@ int SlotRecorder::NumberOf(Dart_Handle object) {
 // --- The slots ---
 
 struct SlotRecorder::Slots {
+  static constexpr std::string_view kMiddle = "[0, 0, 0, 0]";
+
   // What is seen of an object, by the call that says it. The neutral value of a wrapper is as if it
   // weren't there.
   template <Slot slot, typename... Arguments>
@@ -148,6 +160,12 @@ struct SlotRecorder::Slots {
       const LayoutNodeState& state = std::get<1>(std::tie(arguments...));
       set("visible", state.visible, "1");
       set("pointer-events", state.pointer_events, "6");
+      set("origin", state.origin, kMiddle);
+      object.matrix = state.matrix;
+    } else if constexpr (slot == Slot::kSetTransformOrigin) {
+      set("origin", std::get<1>(std::tie(arguments...)), kMiddle);
+    } else if constexpr (slot == Slot::kSetYogaMatrixData) {
+      object.matrix = std::get<1>(std::tie(arguments...));
     } else if constexpr (slot == Slot::kSetVisibility) {
       set("visible", std::get<1>(std::tie(arguments...)), "1");
     } else if constexpr (slot == Slot::kSetPointerEvents) {
@@ -178,8 +196,13 @@ struct SlotRecorder::Slots {
       recorder.Leave(objects[1]);
     } else if constexpr (name.ends_with("UpdateChildren") || slot == Slot::kAdoptChild) {
       // A layout node's first child is the one that its mount got behind the content.
-      while (!children.empty()) recorder.Leave(children.back());
-      for (size_t i = 1; i < objects.size(); ++i) recorder.SetParent(objects[i], self, SIZE_MAX);
+      recorder.SetChildren(self, std::span(objects).subspan(1));
+    } else if constexpr (slot == Slot::kUpdateTextSpanChildren) {
+      recorder.SetChildren(objects.at(1), std::span(objects).subspan(2));
+    } else if constexpr (slot == Slot::kSnapshotYogaNode) {
+      const auto [object, format, completion, done] = std::tie(arguments...);
+      static constexpr uint8_t kPicture[] = {1, 2, 3};
+      done(completion, ByteSpan(kPicture));
     } else if constexpr (slot == Slot::kLayoutFinishedPending) {
       recorder.layout_finished_pending_.push_back(
           static_cast<YogaNode*>(recorder.objects_[self].peer));
@@ -269,6 +292,11 @@ void SlotRecorder::SetParent(int child, int parent, size_t index) {
   objects_[child].parent = parent;
 }
 
+void SlotRecorder::SetChildren(int parent, std::span<const int> children) {
+  while (!objects_[parent].children.empty()) Leave(objects_[parent].children.back());
+  for (const int child : children) SetParent(child, parent, SIZE_MAX);
+}
+
 std::string SlotRecorder::RenderTree(Dart_Handle root) const { return RenderTree(NumberOf(root)); }
 
 std::string SlotRecorder::RenderTree(int root) const {
@@ -289,7 +317,7 @@ std::string SlotRecorder::RenderTree(int root) const {
       const Rect box = static_cast<const YogaNode*>(object.peer)->box();
       char place[96];
       std::snprintf(place, sizeof(place), "%g %g %g %g", box.x, box.y, box.width, box.height);
-      text += std::string(depth, ' ') + place + line + "\n";
+      text += std::string(depth, ' ') + place + line + MatrixText(object.matrix) + "\n";
       ++depth;
     } else if (!line.empty()) {
       text += std::string(depth, ' ') + "|" + line + "\n";

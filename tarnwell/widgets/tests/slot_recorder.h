@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -51,12 +52,14 @@ class SlotRecorder {
     int parent = 0;
     std::vector<int> children{};
     std::map<std::string, std::string> values{};  // What is seen of it.
+    const double* matrix = nullptr;               // The widget's.
   };
 
  private:
   struct Slots;
 
   void SetParent(int child, int parent, size_t index);
+  void SetChildren(int parent, std::span<const int> children);
   void Leave(int child);
 
   std::vector<RenderObject> objects_{{}};  // By number; 0 is none.

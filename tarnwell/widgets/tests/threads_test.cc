@@ -3,6 +3,7 @@
 #include <memory>
 #include <random>
 #include <string>
+#include <thread>
 
 #include "engine/vm/include/program_image.h"
 #include "tarnwell/base/message_loop.h"
@@ -52,6 +53,8 @@ class UIThread {
 
   const base::RefPtr<base::TaskRunner>& runner() const { return thread_.GetRunner(); }
   const std::shared_ptr<WindowData>& data() const { return data_; }
+  // On this thread alone, as long as it lives.
+  SlotRecorder& recorder() { return *recorder_; }
   WindowRef window() const { return {window_, data_}; }
 
  private:
@@ -89,32 +92,45 @@ struct Page {
 TEST(WidgetThreads, DocumentsMayGoAtAnyMoment) {
   base::MessageLoop::EnsureInitializedForCurrentThread();
   UIThread ui;
+  const auto run_tasks = [] { base::MessageLoop::GetCurrent().loop()->FlushTasks(); };
+  const std::thread::id scripts = std::this_thread::get_id();
   std::mt19937 random(1);
   for (int i = 0; i < 30; ++i) {
     Page page(ui);
     TestDocument& document = page.document;
     std::vector<ShadowNode*> nodes{&document.root()};
-    int layouts = 0;
+    size_t answers = 0;
+    // Lays out what there is, and answers who has asked.
+    const base::Closure frame = [&ui, window = ui.window(),
+                                 chain =
+                                     base::RefPtr(&document.tree().root_container()->widgets())] {
+      window.RunInIsolate([&](Window&) {
+        if (chain->head()) chain->layout_node()->CalculateLayout(400, 800);
+        for (YogaNode* node : ui.recorder().TakeLayoutFinishedPending()) {
+          node->FlushLayoutFinishedQueue(node->box());
+        }
+      });
+    };
     for (int edit = 0; edit < 40; ++edit) {
       ShadowNode& node = *nodes[random() % nodes.size()];
       if (random() % 3) {
         nodes.push_back(&document.Add(node, random() % 2 ? "view.c" : "view.c.o"));
-        nodes.back()->SetOnLayoutFinished([&](Rect, Rect) { ++layouts; });
+        nodes.back()->SetOnLayoutFinished([&](Rect, Rect) {
+          EXPECT_EQ(std::this_thread::get_id(), scripts);
+          ++answers;
+        });
       } else {
         document.SetClass(node, random() % 2 ? "c" : "o");
       }
-      base::MessageLoop::GetCurrent().loop()->FlushTasks();
-      if (random() % 4) continue;
-      // A frame, while scripts go on.
-      ui.runner()->PostTask([window = ui.window(),
-                             chain = base::RefPtr(&document.tree().root_container()->widgets())] {
-        window.RunInIsolate([&](Window&) {
-          if (chain->head()) chain->layout_node()->CalculateLayout(400, 800);
-        });
-      });
+      run_tasks();
+      if (random() % 4 == 0) ui.runner()->PostTask(frame);  // Scripts go on meanwhile.
     }
+    if (i % 2) continue;  // It goes with all its questions.
+    ui.Run(frame);
+    run_tasks();
+    EXPECT_EQ(answers, nodes.size() - 1);
   }
-  base::MessageLoop::GetCurrent().loop()->FlushTasks();
+  run_tasks();
 }
 
 }  // namespace

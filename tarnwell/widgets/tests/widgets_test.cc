@@ -421,7 +421,8 @@ class EditedDocument {
       ".o{opacity:.5} .f{filter:blur(1px)} .c{overflow:hidden} .b::before{content:\"\";width:3px;"
       "height:2px} .p{position:fixed;top:9px} .n{display:none} .w{width:20px} "
       ".a::after{content:\"\";"
-      "height:1px} .h .w{opacity:.2}";
+      "height:1px} .h .w{opacity:.2} "
+      ".t{transform:translate(50%,3px) scale(2)} .q{transform-origin:calc(10% + 1px) 0}";
 
   int Below(int n) { return static_cast<int>(random_() % static_cast<unsigned>(n)); }
 
@@ -435,7 +436,7 @@ class EditedDocument {
 
   std::string Classes() {
     std::string classes;
-    for (const char* name : {"o", "f", "c", "b", "p", "n", "w", "a", "h"}) {
+    for (const char* name : {"o", "f", "c", "b", "p", "n", "w", "a", "h", "t", "q"}) {
       if (Below(5) == 0) classes += std::string(name) + " ";
     }
     return classes;
