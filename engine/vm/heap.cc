@@ -68,6 +68,16 @@ HeapObject* Heap::Allocate(uint32_t class_id, size_t bytes, uint8_t raw_words) {
   return object;
 }
 
+HeapObject* Heap::AllocateNumber(uint32_t class_id) {
+  static_assert(sizeof(Integer) == kCellAlignment && sizeof(Double) == kCellAlignment);
+  HeapObject* object = AllocateCell(0);
+  object->class_id = class_id;
+  object->flags = 0;
+  object->raw_words = HeapObject::kNoReferences;
+  object->size_words = sizeof(Integer) / sizeof(Value);
+  return object;
+}
+
 Array& Heap::NewArray(int64_t length) {
   if (length < 0 || length > static_cast<int64_t>(kLargestObject / sizeof(Value))) {
     throw std::bad_alloc();

@@ -67,6 +67,13 @@ class Heap {
     return static_cast<T&>(*Allocate(class_id, sizeof(T) + extra_bytes, T::kRawWords));
   }
   HeapObject* Allocate(uint32_t class_id, size_t bytes, uint8_t raw_words);
+  // A boxed number: the smallest cell, by a shorter way, for arithmetic makes them all the time.
+  template <typename T, typename Number>
+  Value NewNumber(Number number) {
+    T& object = static_cast<T&>(*AllocateNumber(T::kClass));
+    object.number = number;
+    return object.value();
+  }
   Array& NewArray(int64_t length);
 
   // ---- Collection ----
@@ -169,6 +176,7 @@ class Heap {
   static size_t CellSizeIndex(size_t bytes);
   static size_t CellSizeAt(size_t index);
   HeapObject* AllocateCell(size_t index);
+  HeapObject* AllocateNumber(uint32_t class_id);
   HeapObject* AllocateLarge(size_t bytes);
   void OpenPage(size_t index);
   // Returns whether anything in the page is still in use.

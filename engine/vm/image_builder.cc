@@ -14,6 +14,7 @@ ImageBuilder::ImageBuilder(IsolateGroup& group, const ProgramImage& image)
 void ImageBuilder::Build() {
   group_.first_reference = image_.first_reference_;
   group_.image_classes = image_.classes_;
+  group_.image_references = image_.references_;
   group_.classes.resize(kFirstProgramClass + image_.classes_);
   group_.patch_table.resize(image_.references_);
   BuildPredefinedClasses();

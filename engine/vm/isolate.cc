@@ -233,6 +233,7 @@ const ArgumentsDescriptor& IsolateGroup::PlainDescriptor(int64_t count) {
 void IsolateGroup::RestoreTables(const ProgramTables& tables) {
   static_cast<ProgramTables&>(*this) = tables;
   plain_descriptors_.clear();  // some of them may not be in the table any more
+  name_indexes.clear();
 }
 
 // ---- Collecting -----------------------------------------------------------------------------
@@ -242,6 +243,7 @@ void IsolateGroup::Collect(Thread& thread) {
   Heap::Marker marker(heap);
   VisitRoots(marker);
   marker.Finish();
+  name_indexes.clear();
   const std::vector<Finalizer> finalizers = ClearWeakHandles();
   heap.Sweep().clear();
   last_collection_micros_ = TimelineMicros() - start;

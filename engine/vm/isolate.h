@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "engine/vm/base.h"
@@ -145,7 +146,8 @@ class IsolateGroup : public ProgramTables {
   static void ForEach(const std::function<void(const IsolateGroup&)>& visit);
 
   // ---- The program ----
-  uint32_t image_classes = 0;  // how many of the classes the program image declares
+  uint32_t image_classes = 0;     // how many of the classes the program image declares
+  uint32_t image_references = 0;  // and of the patch slots
 
   // What a loaded kernel brings. Whoever adds or replaces members calls ProgramChanged afterwards.
   void AddClass(Class& klass);
@@ -162,6 +164,14 @@ class IsolateGroup : public ProgramTables {
     old_class_of = std::move(old_classes);
   }
   std::function<const Class*(const Class&)> old_class_of;
+
+  // Where names stand in long lists of members, see FromFirstNamed. Forgotten at each collection,
+  // for another list may get the address then.
+  struct NameIndex {
+    size_t covered = 0;                            // how many members have been entered
+    std::unordered_map<uintptr_t, size_t> places;  // by name, of the first that has it
+  };
+  std::unordered_map<uintptr_t, NameIndex> name_indexes;
 
   // For calls with `count` positional arguments and nothing else.
   const ArgumentsDescriptor& PlainDescriptor(int64_t count);

@@ -646,6 +646,12 @@ inline bool IsNumber(Value value) {
   const uint32_t id = ClassIdOf(value);
   return id == kIntegerClass || id == kDoubleClass;
 }
+// Boxed numbers are identical when they are equal bit by bit.
+inline bool IsIdentical(Value a, Value b) {
+  if (a == b) return true;
+  if (!a.IsHeapObject() || !b.IsHeapObject() || ClassIdOf(a) != ClassIdOf(b)) return false;
+  return IsNumber(a) && ObjectAt(a)->words()[1] == ObjectAt(b)->words()[1];
+}
 inline bool IsList(Value value) {
   const uint32_t id = ClassIdOf(value);
   return id == kArrayClass || id == kGrowableListClass;

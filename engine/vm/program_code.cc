@@ -28,15 +28,11 @@ Value& ElementAt(Value list, size_t index, const char* function) {
 
 Value NewInteger(int64_t value) {
   if (FitsSmallInteger(value)) return SmallInteger(value);
-  Integer& integer = CurrentIsolate(__func__).group.heap.New<Integer>();
-  integer.number = value;
-  return integer.value();
+  return CurrentIsolate(__func__).group.heap.NewNumber<Integer>(value);
 }
 
 Value NewDouble(double value) {
-  Double& number = CurrentIsolate(__func__).group.heap.New<Double>();
-  number.number = value;
-  return number.value();
+  return CurrentIsolate(__func__).group.heap.NewNumber<Double>(value);
 }
 
 Value NewString(std::string_view utf8) {

@@ -20,9 +20,10 @@ std::string WithKey(const Library& library, std::string_view name) {
 
 // The member of the class itself.
 template <typename Member>
-Member* FindOwn(const Class& klass, Value symbol, Side side, Value Class::*members) {
-  for (Value element : ElementsOf(klass.*members)) {
-    auto* member = As<Member>(element);  // small integers stand for removed fields
+Member* FindOwn(IsolateGroup& group, const Class& klass, Value symbol, Side side,
+                Value Class::*members) {
+  for (Value element : FromFirstNamed<Member>(group, klass.*members, symbol)) {
+    auto* member = As<Member>(element);
     if (member && member->name == symbol && IsStatic(*member) == (side == Side::kStatic)) {
       return member;
     }
@@ -46,7 +47,7 @@ Member* FindMember(IsolateGroup& group, Class& klass, std::string_view name, Sid
   Member* found = nullptr;
   WalkLevels(group, klass, side, [&](const Class& level) {
     const Value symbol = FindMemberSymbol(group, To<Library>(level.library), name);
-    if (!symbol.IsNull()) found = FindOwn<Member>(level, symbol, side, members);
+    if (!symbol.IsNull()) found = FindOwn<Member>(group, level, symbol, side, members);
     return found != nullptr;
   });
   return found;
@@ -79,12 +80,15 @@ Library* FindLibrary(const IsolateGroup& group, std::string_view url) {
   return symbol.IsNull() || found == group.libraries.end() ? nullptr : *found;
 }
 
-Class* FindClass(const IsolateGroup& group, Library& library, std::string_view name) {
-  const Value symbol = FindMemberSymbol(group, library, name);
-  for (Value klass : ElementsOf(library.classes)) {
+Class* FindClass(IsolateGroup& group, const Library& library, Value symbol) {
+  for (Value klass : FromFirstNamed<Class>(group, library.classes, symbol)) {
     if (To<Class>(klass).name == symbol) return &To<Class>(klass);
   }
   return nullptr;
+}
+
+Class* FindClass(IsolateGroup& group, const Library& library, std::string_view name) {
+  return FindClass(group, library, FindMemberSymbol(group, library, name));
 }
 
 Function* FindFunction(IsolateGroup& group, Class& klass, std::string_view name, Side side) {
@@ -135,7 +139,7 @@ bool IsSubclass(const Class* klass, const Class& ancestor) {
 template <typename Member>
 Member& MemberAt(const IsolateGroup& group, uint32_t reference) {
   const uint32_t slot = reference - group.first_reference;
-  if (slot < group.patch_table.size()) [[likely]] {
+  if (slot < group.image_references) [[likely]] {
     if (auto* member = As<Member>(group.patch_table[slot])) [[likely]]
       return *member;
   }
@@ -219,11 +223,11 @@ Value GetMember(Thread& thread, Value container, std::string_view name) {
     const Value symbol = FindMemberSymbol(group, library, name);
     const Value getter_symbol = FindMemberSymbol(group, library, "get:" + std::string(name));
     if (!symbol.IsNull()) {
-      field = FindOwn<Field>(level, symbol, side, &Class::fields);
-      method = FindOwn<Function>(level, symbol, side, &Class::functions);
+      field = FindOwn<Field>(group, level, symbol, side, &Class::fields);
+      method = FindOwn<Function>(group, level, symbol, side, &Class::functions);
     }
     if (!getter_symbol.IsNull()) {
-      getter = FindOwn<Function>(level, getter_symbol, side, &Class::functions);
+      getter = FindOwn<Function>(group, level, getter_symbol, side, &Class::functions);
     }
     return field || getter || method;
   });

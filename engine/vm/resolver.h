@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "engine/vm/isolate.h"
+#include "engine/vm/lib/list.h"
 
 namespace vm {
 
@@ -20,7 +21,24 @@ Value FindMemberSymbol(const IsolateGroup& group, const Library& library, std::s
 // ---- Looking up -----------------------------------------------------------------------------
 
 Library* FindLibrary(const IsolateGroup& group, std::string_view url);
-Class* FindClass(const IsolateGroup& group, Library& library, std::string_view name);
+Class* FindClass(IsolateGroup& group, const Library& library, Value symbol);
+Class* FindClass(IsolateGroup& group, const Library& library, std::string_view name);
+
+// The part of a list of members that begins with the first of this name; in short lists it may
+// begin earlier. Whoever looks for one that is static, say, goes on from there.
+template <typename Member>
+std::span<Value> FromFirstNamed(IsolateGroup& group, Value members, Value symbol) {
+  constexpr size_t kShort = 16;
+  const auto elements = ElementsOf(members);
+  if (elements.size() <= kShort) return elements;
+  IsolateGroup::NameIndex& index = group.name_indexes[members.bits()];
+  for (; index.covered < elements.size(); ++index.covered) {
+    auto* member = As<Member>(elements[index.covered]);  // integers stand for removed fields
+    if (member) index.places.emplace(member->name.bits(), index.covered);
+  }
+  const auto found = index.places.find(symbol.bits());
+  return found == index.places.end() ? std::span<Value>() : elements.subspan(found->second);
+}
 
 // Static members of the class itself, or instance members of it and its superclasses.
 enum class Side { kStatic, kInstance };

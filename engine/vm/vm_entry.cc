@@ -116,9 +116,10 @@ Value Call(Thread& thread, Function& called, std::span<const Value> arguments,
   return result;
 }
 
-Value CallChecked(Thread& thread, Function& called, std::span<const Value> arguments) {
-  IsolateGroup& group = thread.isolate->group;
-  Function& function = CurrentVersion(group, called);
+namespace {
+
+void CheckTypes(IsolateGroup& group, const Function& function, std::span<const Value> arguments,
+                Value type_arguments) {
   if (!function.declaration.is_in_bytecode()) CheckArguments(function, arguments.size(), nullptr);
   const auto given = arguments.subspan(std::min<size_t>(function.has_receiver(), arguments.size()));
   const Value receiver = function.has_receiver() && !arguments.empty() ? arguments[0] : Value();
@@ -127,15 +128,12 @@ Value CallChecked(Thread& thread, Function& called, std::span<const Value> argum
   const size_t parameters = signature.required + signature.optional;
   for (size_t i = 0; i < std::min(given.size(), parameters); ++i) {
     if (!IsInstanceOf(group, given[i], TypeArgumentAt(group, signature.arguments, i),
-                      class_arguments)) {
+                      class_arguments, type_arguments)) {
       ThrowError("Argument " + std::to_string(i + 1) + " of " + QualifiedName(function) +
                  " can't be " + ToText(given[i], group.classes) + ".");
     }
   }
-  return Call(thread, function, arguments);
 }
-
-namespace {
 
 std::vector<Value> WithBound(const Closure& closure, std::span<const Value> arguments) {
   std::vector<Value> all;
@@ -147,8 +145,46 @@ std::vector<Value> WithBound(const Closure& closure, std::span<const Value> argu
 
 }  // namespace
 
+Value CallChecked(Thread& thread, Function& called, std::span<const Value> arguments) {
+  IsolateGroup& group = thread.isolate->group;
+  Function& function = CurrentVersion(group, called);
+  CheckTypes(group, function, arguments, Value());
+  return Call(thread, function, arguments);
+}
+
+Value CallClosure(Thread& thread, Closure& closure, std::span<const Value> arguments,
+                  const ArgumentsDescriptor* descriptor) {
+  if (descriptor) descriptor = NullIfPlain(*descriptor);
+  const bool has_types = descriptor && descriptor->type_arguments > 0;
+  const auto* delayed = has_types ? nullptr : As<TypeArguments>(closure.delayed_type_arguments);
+  if (!descriptor && !delayed) {
+    return Call(thread, To<Function>(closure.function), WithBound(closure, arguments));
+  }
+
+  // Type arguments come first, and what is bound behind them.
+  std::vector<Value> all = WithBound(closure, arguments.subspan(has_types));
+  IsolateGroup& group = thread.isolate->group;
+  ArgumentsDescriptor& full = group.heap.New<ArgumentsDescriptor>();
+  full.count = full.positional = static_cast<int32_t>(all.size());
+  if (auto* names = As<Array>(descriptor ? descriptor->names : Value())) {
+    full.names = names->value();
+    full.positional -= static_cast<int32_t>(names->length());
+  }
+  if (has_types || delayed) {
+    full.type_arguments = has_types ? descriptor->type_arguments : delayed->length;
+    if (full.type_arguments > 0) {
+      all.insert(all.begin(), has_types ? arguments[0] : closure.delayed_type_arguments);
+    }
+  }
+  return Call(thread, To<Function>(closure.function), all,
+              &static_cast<ArgumentsDescriptor&>(group.canonical.Canonicalize(full)));
+}
+
 Value CallClosureChecked(Thread& thread, Closure& closure, std::span<const Value> arguments) {
-  return CallChecked(thread, To<Function>(closure.function), WithBound(closure, arguments));
+  IsolateGroup& group = thread.isolate->group;
+  CheckTypes(group, CurrentVersion(group, To<Function>(closure.function)),
+             WithBound(closure, arguments), closure.delayed_type_arguments);
+  return CallClosure(thread, closure, arguments);
 }
 
 // ---- The program's side ---------------------------------------------------------------------
@@ -163,7 +199,7 @@ Value CallClosure(Value closure, std::span<const Value> arguments) {
   const IsolateGroup& group = CurrentIsolate(__func__).group;
   auto* callee = As<Closure>(closure);
   if (!callee) ThrowError(ToText(closure, group.classes) + " isn't a closure.");
-  return Call(Thread::Current(), To<Function>(callee->function), WithBound(*callee, arguments));
+  return CallClosure(Thread::Current(), *callee, arguments);
 }
 
 ProgramEntry::ProgramEntry() {

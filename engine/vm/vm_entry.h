@@ -56,6 +56,12 @@ struct Frame {
   const size_t callers_scope_floor_;
 };
 
+// Functions with C++ code take nothing but positional arguments, which need no descriptor.
+inline const ArgumentsDescriptor* NullIfPlain(const ArgumentsDescriptor& descriptor) {
+  const bool is_plain = descriptor.type_arguments == 0 && descriptor.names.IsNull();
+  return is_plain ? nullptr : &descriptor;
+}
+
 // Calls `visit` with the frames of the isolate, the innermost first, until it returns false.
 template <typename Visit>
 void WalkFrames(const Isolate& isolate, Visit visit) {
@@ -67,6 +73,10 @@ void WalkFrames(const Isolate& isolate, Visit visit) {
 // arguments that the descriptor tells of. Errors are raised.
 Value Call(Thread& thread, Function& function, std::span<const Value> arguments,
            const ArgumentsDescriptor* descriptor = nullptr);
+
+// The closure isn't among the arguments, nor among those that the descriptor tells of.
+Value CallClosure(Thread& thread, Closure& closure, std::span<const Value> arguments,
+                  const ArgumentsDescriptor* descriptor = nullptr);
 
 // The same for callers that know nothing of the function: checks the types of the arguments.
 Value CallChecked(Thread& thread, Function& function, std::span<const Value> arguments);

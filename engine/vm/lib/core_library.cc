@@ -61,10 +61,13 @@ IsolateGroup& Group() { return CurrentIsolate("The core library").group; }
 
 // ---- Object ---------------------------------------------------------------------------------
 
-Value ObjectEquals(const Arguments& a) { return Value::Boolean(AreEqual(Group(), a[0], a[1])); }
+// For instances of the program's own classes these are what its own operators fall back to.
+Value ObjectEquals(const Arguments& a) {
+  return Value::Boolean(IsProgramInstance(a[0]) ? a[0] == a[1] : AreEqual(Group(), a[0], a[1]));
+}
 Value ObjectHashCode(const Arguments& a) {
-  // What a program gets fits a tagged word.
-  return SmallInteger(HashCodeOf(Group(), a[0]) >> 2);
+  const int64_t hash = IsProgramInstance(a[0]) ? IdentityHashOf(a[0]) : HashCodeOf(Group(), a[0]);
+  return SmallInteger(hash >> 2);  // what a program gets fits a tagged word
 }
 Value ObjectRuntimeType(const Arguments& a) { return TypeOf(Group(), a[0]).value(); }
 Value ObjectToString(const Arguments& a) { return NewString(ToText(a[0], Group().classes)); }
@@ -150,6 +153,12 @@ Value IntegerShiftLeft(const Arguments& a) {
 Value IntegerShiftRight(const Arguments& a) {
   return NewInteger(ShiftedRight(ToInteger(a[0]), ToInteger(a[1])));
 }
+Value IntegerShiftRightUnsigned(const Arguments& a) {
+  const int64_t by = ToInteger(a[1]);
+  CheckShift(by);
+  const auto bits = static_cast<uint64_t>(ToInteger(a[0]));
+  return NewInteger(by > 63 ? 0 : static_cast<int64_t>(bits >> by));
+}
 
 // ---- Strings --------------------------------------------------------------------------------
 
@@ -159,7 +168,8 @@ String& StringIn(Value value) {
 }
 
 Value StringAdd(const Arguments& a) {
-  return NewString(ToUtf8(StringIn(a[0])) + ToUtf8(StringIn(a[1])));
+  // By units: halves of a surrogate pair come together again.
+  return NewString(Group().heap, UnitsOf(StringIn(a[0])) + UnitsOf(StringIn(a[1]))).value();
 }
 Value StringLength(const Arguments& a) { return SmallInteger(StringIn(a[0]).length); }
 Value StringIsEmpty(const Arguments& a) { return Value::Boolean(StringIn(a[0]).length == 0); }
@@ -168,16 +178,10 @@ Value Substring(String& string, int64_t start, int64_t end) {
   if (start < 0 || end < start || end > string.length) {
     ThrowOutOfRange(start < 0 ? start : end, string.length);
   }
-  const int64_t length = end - start;
-  String& part = Group().heap.New<String>(
-      string.class_id, string.is_one_byte() ? length : length * sizeof(char16_t));
-  part.length = length;
-  if (string.is_one_byte()) {
-    std::copy_n(string.bytes() + start, length, part.bytes());
-  } else {
-    std::copy_n(string.units() + start, length, part.units());
-  }
-  return part.value();
+  const std::u16string part = string.is_one_byte()
+                                  ? std::u16string(string.bytes() + start, string.bytes() + end)
+                                  : std::u16string(string.units() + start, string.units() + end);
+  return NewString(Group().heap, part).value();
 }
 
 Value StringAt(const Arguments& a) {
@@ -317,12 +321,7 @@ Value Print(const Arguments& a) {
   return {};
 }
 
-Value Identical(const Arguments& a) {
-  const bool both_boxed = a[0].IsHeapObject() && a[1].IsHeapObject() && IsNumber(a[0]) &&
-                          ClassIdOf(a[0]) == ClassIdOf(a[1]);
-  return Value::Boolean(a[0] == a[1] ||
-                        (both_boxed && ObjectAt(a[0])->words()[1] == ObjectAt(a[1])->words()[1]));
-}
+Value Identical(const Arguments& a) { return Value::Boolean(IsIdentical(a[0], a[1])); }
 
 // ---- Building -------------------------------------------------------------------------------
 
@@ -331,8 +330,8 @@ class Builder {
   Builder(IsolateGroup& group, Class& top_level)
       : group_(group), library_(To<Library>(top_level.library)) {}
 
-  void Add(Class& klass, std::string_view name, uint16_t parameters, bool is_static,
-           CompiledCode entry) {
+  Function& Add(Class& klass, std::string_view name, uint16_t parameters, bool is_static,
+                CompiledCode entry) {
     const std::vector<Value> types(parameters, dynamic_);
     Function& function = group_.heap.New<Function>();
     function.kind = name.starts_with("get:") ? FunctionKind::kGetter : FunctionKind::kRegular;
@@ -344,11 +343,21 @@ class Builder {
                                                .parameter_types = NewTypeArguments(group_, types),
                                                .result = dynamic_})
                              .value();
-    Code& code = group_.heap.New<Code>();
-    code.entry = entry;
-    code.function = function.value();
-    function.code = code.value();
+    if (entry) {
+      Code& code = group_.heap.New<Code>();
+      code.entry = entry;
+      code.function = function.value();
+      function.code = code.value();
+    }
     AddFunction(group_, klass, function);
+    return function;
+  }
+
+  void AddPatchable(Class& klass, std::string_view name, uint16_t parameters) {
+    Function& function = Add(klass, name, parameters, false, nullptr);
+    function.declaration.word = 1;
+    function.patch_slot = static_cast<int32_t>(group_.patch_table.size());
+    group_.patch_table.push_back(function.value());
   }
 
   void AddField(Class& klass, std::string_view name, int64_t word) {
@@ -377,11 +386,13 @@ void BuildCoreLibrary(IsolateGroup& group, Class& top_level) {
 #define S(owner, name, parameters, function) \
   builder.Add(klass(k##owner##Class), name, parameters, true, function);
 #define T(name, parameters, function) builder.Add(top_level, name, parameters, true, function);
+#define P(owner, name, parameters) builder.AddPatchable(klass(k##owner##Class), name, parameters);
 #define F(owner, name, word) builder.AddField(klass(k##owner##Class), name, word);
 #include "engine/vm/lib/core_members.inc"
 #undef M
 #undef S
 #undef T
+#undef P
 #undef F
 }
 

@@ -20,11 +20,21 @@ uint64_t Mixed(uint64_t hash) {
   return hash ^ hash >> 32;
 }
 
-// Integers and doubles of the same value are equal keys.
+// Integers and doubles of the same value are equal keys. Large integers that merely become the same
+// double aren't of the same value.
+bool IsWhole(double number) {
+  return number == std::floor(number) && number >= -0x1p63 && number < 0x1p63;
+}
 int64_t HashOfNumber(double number) {
-  const bool is_whole = number == std::floor(number) && std::fabs(number) < 0x1p62;
   return static_cast<int64_t>(
-      Mixed(is_whole ? static_cast<int64_t>(number) : std::bit_cast<uint64_t>(number)));
+      Mixed(IsWhole(number) ? static_cast<int64_t>(number) : std::bit_cast<uint64_t>(number)));
+}
+bool AreEqualNumbers(Value a, Value b) {
+  if (IsInteger(a) == IsInteger(b)) {
+    return IsInteger(a) ? IntegerOf(a) == IntegerOf(b) : ToDouble(a) == ToDouble(b);
+  }
+  const double number = ToDouble(IsInteger(a) ? b : a);
+  return IsWhole(number) && static_cast<int64_t>(number) == IntegerOf(IsInteger(a) ? a : b);
 }
 
 // The class of the program's own that says how its instances compare, or null.
@@ -69,7 +79,8 @@ void BuildIndex(IsolateGroup& group, HashedCollection& collection) {
 // Without the gaps, and with room for more.
 void MakeRoom(IsolateGroup& group, HashedCollection& collection) {
   const int64_t stride = collection.stride();
-  const int64_t kept = SizeOf(collection) * stride;
+  int64_t kept = 0;  // counted, for bytecode may have set `deleted_keys`
+  ForEachElement(collection, [&](const Value*) { kept += stride; });
   Array& larger = group.heap.NewArray(std::bit_ceil<uint64_t>(std::max(4 * stride, 2 * kept)));
   Value* out = larger.data();
   ForEachElement(collection,
@@ -90,15 +101,11 @@ HashedCollection& NewCollection(IsolateGroup& group, ClassId id) {
 }  // namespace
 
 bool AreEqual(IsolateGroup& group, Value a, Value b) {
+  if (IsNumber(a) && IsNumber(b)) return AreEqualNumbers(a, b);  // NaN isn't even equal to itself
   if (a == b) return true;
-  if (IsNumber(a) && IsNumber(b)) {
-    return IsInteger(a) && IsInteger(b) ? IntegerOf(a) == IntegerOf(b) : ToDouble(a) == ToDouble(b);
-  }
   auto* text = As<String>(a);
   auto* other_text = As<String>(b);
-  if (text && other_text) {
-    return text->length == other_text->length && ToUtf8(*text) == ToUtf8(*other_text);
-  }
+  if (text && other_text) return AreEqual(*text, *other_text);
   auto* record = As<Record>(a);
   auto* other_record = As<Record>(b);
   if (record && other_record) {
@@ -125,7 +132,7 @@ int64_t HashCodeOf(IsolateGroup& group, Value value) {
   if (IsInteger(value)) return static_cast<int64_t>(Mixed(IntegerOf(value)));
   if (auto* number = As<Double>(value)) return HashOfNumber(number->number);
   if (auto* text = As<String>(value)) {
-    return static_cast<int64_t>(Mixed(std::hash<std::string>()(ToUtf8(*text))));
+    return static_cast<int64_t>(Mixed(std::hash<std::string_view>()(MemoryOf(*text))));
   }
   if (auto* record = As<Record>(value)) {
     CheckNativeStack();
@@ -140,6 +147,10 @@ int64_t HashCodeOf(IsolateGroup& group, Value value) {
     const Value hash = Call(Thread::Current(), *hash_code, {&value, 1});
     return static_cast<int64_t>(Mixed(ToInteger(hash)));
   }
+  return IdentityHashOf(value);
+}
+
+int64_t IdentityHashOf(Value value) {
   return static_cast<int64_t>(Mixed(value.bits()));  // objects never move
 }
 

@@ -11,6 +11,7 @@ namespace vm {
 // As the operator == and the getter hashCode of the program see it.
 bool AreEqual(IsolateGroup& group, Value a, Value b);
 int64_t HashCodeOf(IsolateGroup& group, Value value);
+int64_t IdentityHashOf(Value value);
 
 HashedCollection& NewMap(IsolateGroup& group);
 HashedCollection& NewSet(IsolateGroup& group);

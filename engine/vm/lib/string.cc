@@ -82,6 +82,32 @@ String& NewString(Heap& heap, std::string_view utf8) {
   return string;
 }
 
+String& NewString(Heap& heap, std::u16string_view units) {
+  if (std::ranges::all_of(units, [](char16_t unit) { return unit < 0x100; })) {
+    String& string = NewOneByteString(heap, units.size());
+    std::ranges::copy(units, string.bytes());
+    return string;
+  }
+  String& string = heap.New<String>(kTwoByteStringClass, units.size() * sizeof(char16_t));
+  string.length = units.size();
+  std::ranges::copy(units, string.units());
+  return string;
+}
+
+std::u16string UnitsOf(String& string) {
+  if (string.is_one_byte()) return {string.bytes(), string.bytes() + string.length};
+  return {string.units(), string.units() + string.length};
+}
+
+std::string_view MemoryOf(String& string) {
+  const int64_t size = string.is_one_byte() ? string.length : 2 * string.length;
+  return {reinterpret_cast<const char*>(string.bytes()), static_cast<size_t>(size)};
+}
+
+bool AreEqual(String& a, String& b) {
+  return a.class_id == b.class_id && MemoryOf(a) == MemoryOf(b);
+}
+
 std::string ToUtf8(String& string) {
   std::string text;
   const auto append = [&](UChar32 code_point) {

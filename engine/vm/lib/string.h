@@ -13,6 +13,12 @@ bool IsWellFormedUtf8(std::string_view text);
 
 // Malformed bytes become U+FFFD.
 String& NewString(Heap& heap, std::string_view utf8);
+// Takes them as they are, half surrogate pairs too.
+String& NewString(Heap& heap, std::u16string_view units);
+
+std::u16string UnitsOf(String& string);
+std::string_view MemoryOf(String& string);  // equal strings are equally wide
+bool AreEqual(String& a, String& b);
 
 // Always well-formed: half a surrogate pair becomes U+FFFD.
 std::string ToUtf8(String& string);

@@ -6,6 +6,7 @@
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/typed_data.h"
+#include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/interpreter.h"
 
 using enum vm::KernelBytecode::Opcode;
@@ -92,6 +93,18 @@ InterpreterGroup::InterpreterGroup(IsolateGroup& group) : group_(group) {
   Array& kept = group.heap.NewArray(objects.size());
   std::copy(objects.begin(), objects.end(), kept.data());
   group.interpreter_objects = kept.value();
+}
+
+Function& InterpreterGroup::ResumeFunction() {
+  Class& klass = *group_.classes[kSuspendStateClass];
+  Function& resume = CurrentVersion(
+      group_, *FindFunction(group_, klass, "_internalBytecodeResume", Side::kInstance));
+  // An update that was taken back may have taken this with it.
+  if (resume.bytecode.IsNull()) {
+    resume.code = lazy_compile->value();
+    AttachBytecode(group_, resume, *stubs[kVMInternal_Resume - kFirstInternal]);
+  }
+  return resume;
 }
 
 // ---- Bytecode -------------------------------------------------------------------------------

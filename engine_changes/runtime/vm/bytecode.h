@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -80,8 +81,13 @@ struct InterpreterGroup {
   Value empty_pool;
   Value empty_handlers;
   Value empty_descriptors;
-  Value call_name;      // "call"
-  Value equality_name;  // "=="
+  std::map<std::array<uintptr_t, 5>, std::shared_ptr<void>> native_callbacks;  // see ffi.cc
+  Value call_name;                                                             // "call"
+  Value equality_name;                                                         // "=="
+
+  // With a waiting function's SuspendState as its receiver it goes on with it. Its arguments are
+  // those of whoever listens to a future: the value, or the error and its stack trace.
+  Function& ResumeFunction();
 
   LookupCache& lookup_cache() {
     if (cache_version_ != group_.program_version) {
@@ -107,7 +113,8 @@ std::string BytecodeToCString(IsolateGroup& group, const Bytecode& bytecode);
 
 // What a NativeCall refers to.
 struct NativeCallData {
-  void* trampoline;
+  // How to call the function. These two are null until the first call has linked them.
+  Value (*trampoline)(Isolate& isolate, Dart_NativeFunction function, const Arguments& arguments);
   Dart_NativeFunction function;
   uint64_t argument_count_tag;  // the lower 24 bits: how many values it takes
   int32_t recognized;           // a RecognizedKind

@@ -29,9 +29,6 @@ class Interpreter {
   Value Call(Thread& thread, Function& function, const ArgumentsDescriptor& descriptor,
              std::span<const Value> arguments);
 
-  // Goes on with a function that waited: `result` is what it waited for, or the error.
-  Value Resume(Thread& thread, SuspendState& state, Value result, Value stack_trace, bool is_error);
-
   // Ends endless code in the fuzzer: an error is raised after so many instructions.
   static inline thread_local uint64_t instructions_left = UINT64_MAX;
 
@@ -83,7 +80,7 @@ class Activation final : public InterpretedFrames {
   const uint8_t* pc = nullptr;  // of the next instruction
 
  private:
-  // What a road into a function comes to.
+  // What a road into a function comes to. Caught: the loop goes on where f, sp and pc are now.
   enum class Entered { kCaught, kReturned, kInterpret };
 
   Function& function() const { return To<Function>(f[-4]); }
@@ -125,12 +122,11 @@ class Activation final : public InterpretedFrames {
 
   // An await, or the function's own return: leaves on the stack what the caller gets now.
   bool Suspend(bool returns);
+  void Resume();  // the running frame becomes that of the function that waited
 
   static bool IsCounting();
   bool Count();  // before each instruction, while something counts or traces them
   [[noreturn]] static void Unimplemented(Function& function);
-
-  friend class Interpreter;
 
   Frame& frame_;
   Value exception_;
@@ -153,10 +149,6 @@ bool Activation::Guard(Body body) {
 
 // Whether the function runs in the interpreter; reads its bytecode if it hasn't been read.
 bool IsInterpretable(IsolateGroup& group, Function& function);
-
-// Calls the closure with arguments as the descriptor tells; it isn't among them.
-Value CallClosure(Thread& thread, Closure& closure, std::span<const Value> arguments,
-                  const ArgumentsDescriptor& descriptor);
 
 // Asks the receiver, which by default throws.
 Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,

@@ -4,24 +4,12 @@
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/future.h"
+#include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/interpreter.h"
 
 using enum vm::KernelBytecode::Opcode;
 
 namespace vm {
-namespace {
-
-Value GoOnWithValue(const Arguments& arguments) {
-  return Interpreter::Current().Resume(Thread::Current(), To<SuspendState>(arguments[0]),
-                                       arguments[1], Value(), false);
-}
-
-Value GoOnWithError(const Arguments& arguments) {
-  return Interpreter::Current().Resume(Thread::Current(), To<SuspendState>(arguments[0]),
-                                       arguments[1], arguments[2], true);
-}
-
-}  // namespace
 
 bool Activation::Suspend(bool returns) {
   return Guard([&] {
@@ -37,11 +25,12 @@ bool Activation::Suspend(bool returns) {
 
     if (is_first) {
       state = &group.heap.New<SuspendState>();
-      state->function = f[-4];
-      state->bytecode = f[-3];
       state->future = NewFuture(group).value();
       f[0] = state->value();
     }
+    // Each time: what the code has put there may be the state of another function.
+    state->function = f[-4];
+    state->bytecode = f[-3];
     const Value awaited = Pop();
     Array& kept = group.heap.NewArray(sp - f);
     std::copy(f + 1, sp + 1, kept.data());
@@ -53,29 +42,36 @@ bool Activation::Suspend(bool returns) {
       future = &NewFuture(group);
       CompleteFuture(isolate, *future, awaited);
     }
-    Listen(isolate, *future, NewInternalClosure(group, GoOnWithValue, 2, state->value()),
-           NewInternalClosure(group, GoOnWithError, 3, state->value()));
+    const Value go_on = NewClosure(group, data.ResumeFunction(), state->value()).value();
+    Listen(isolate, *future, go_on, go_on);
     Push(is_first ? state->future : Value());
   });
 }
 
-Value Interpreter::Resume(Thread& thread, SuspendState& state, Value result, Value stack_trace,
-                          bool is_error) {
-  Activation activation(*this, thread);
-  activation.PushFrame(To<Function>(state.function), {});
-  // The function may have been replaced; this call of it ends as it began.
-  Value* const f = activation.f;
-  f[-3] = state.bytecode;
-  f[0] = state.value();
-  const Array& kept = To<Array>(state.frame);
-  activation.sp = std::copy_n(kept.data(), kept.length(), f + 1) - 1;
-  activation.pc = To<Bytecode>(state.bytecode).instructions + state.pc;
-  if (!is_error) {
-    *++activation.sp = result;
-  } else if (!activation.FindHandler(result, stack_trace)) {
-    Raise(NewUnhandledException(*thread.isolate, result, stack_trace));
+void Activation::Resume() {
+  const auto passed = PassedArguments();
+  auto* state = passed.size() < 2 ? nullptr : As<SuspendState>(passed[0]);
+  if (!state || state->frame.IsNull()) {
+    ThrowError(kArgumentErrorClass, "Only a function that waits can go on.");
   }
-  return activation.Run();
+  const Value result = passed[1];
+  const bool is_error = passed.size() > 2;
+  const Value stack_trace =
+      is_error && As<StackTrace>(passed[2]) ? passed[2] : NewStackTrace(isolate);
+  // The function may have been replaced; this call of it ends as it began.
+  const Bytecode& code = To<Bytecode>(state->bytecode);
+  if (f + code.greatest_depth + 8 >= interpreter.overflow_limit_) {
+    ThrowError(kStackOverflowErrorClass, "Stack overflow.");
+  }
+  const Array& kept = To<Array>(state->frame);
+  f[-4] = state->function;
+  f[-3] = state->bytecode;
+  f[0] = state->value();
+  sp = std::copy_n(kept.data(), kept.length(), f + 1) - 1;
+  pc = code.instructions + state->pc;
+  descriptor = nullptr;
+  if (is_error) Raise(NewUnhandledException(isolate, result, stack_trace));
+  Push(result);
 }
 
 bool Activation::FailFuture(Value* frame, Value exception, Value stack_trace) {

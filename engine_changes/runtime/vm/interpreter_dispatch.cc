@@ -1,6 +1,6 @@
 // The interpreter's loop. What is done often stands here, with the frame, the stack's top and the
 // place in the instructions in local variables; everything else is in interpreter_entries.cc.
-#include <cmath>
+#include <functional>
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/resolver.h"
@@ -9,19 +9,21 @@
 namespace vm {
 namespace {
 
-bool IsIdentical(Value a, Value b) {
-  if (a == b) return true;
-  if (!a.IsHeapObject() || !b.IsHeapObject()) return false;
-  HeapObject* first = ObjectAt(a);
-  HeapObject* second = ObjectAt(b);
-  if (first->class_id != second->class_id) return false;
-  if (first->class_id != kIntegerClass && first->class_id != kDoubleClass) return false;
-  return first->words()[1] == second->words()[1];
-}
-
 bool AreSmall(Value a, Value b) { return ((a.bits() | b.bits()) & 1) == 0; }
 int64_t Signed(Value value) { return static_cast<int64_t>(value.bits()); }
 Value Tagged(int64_t bits) { return Value::FromBits(static_cast<uintptr_t>(bits)); }
+
+// The result for two doubles; absent where it needs more than that. Not inlined, for its variables
+// would take the registers of the loop's.
+template <typename Operation>
+[[gnu::noinline]] Value OnDoubles(Heap& heap, Value left, Value right) {
+  const auto* x = As<Double>(left);
+  const auto* y = As<Double>(right);
+  if (!x || !y || heap.wants_collection() || flags.stress_collections) return Value::Absent();
+  const auto result = Operation()(x->number, y->number);
+  if constexpr (std::is_same_v<decltype(result), const bool>) return Value::Boolean(result);
+  return heap.NewNumber<Double>(result);
+}
 
 // The word of an ordinary field when the object surely has it, else null.
 Value* FieldWord(Value object, Value offset) {
@@ -84,6 +86,10 @@ Value* FieldWord(Value object, Value offset) {
   if (!Execute(KernelBytecode::k##opcode, a, e)) goto caught; \
   SP = sp;                                                    \
   NEXT();
+#define EXECUTE_D(name) \
+  WITH_D(name) { EXECUTE(name) }
+#define EXECUTE_AE(name) \
+  WITH_AE(name) { EXECUTE(name) }
 #define INTEGERS(name, fast)                                   \
   name:                                                        \
   ++pc;                                                        \
@@ -112,34 +118,36 @@ Value* FieldWord(Value object, Value offset) {
   if (!IntegerOperation(KernelBytecode::k##name)) goto caught;   \
   SP = sp;                                                       \
   NEXT();
-#define DOUBLES(name)                                         \
-  name:                                                       \
-  ++pc;                                                       \
-  SAVE();                                                     \
-  if (!DoubleOperation(KernelBytecode::k##name)) goto caught; \
-  SP = sp;                                                    \
+#define DOUBLES(name, Operation)                                          \
+  name:                                                                   \
+  ++pc;                                                                   \
+  {                                                                       \
+    const Value result = OnDoubles<Operation>(group.heap, SP[-1], SP[0]); \
+    if (!result.IsAbsent()) [[likely]] {                                  \
+      *--SP = result;                                                     \
+      NEXT();                                                             \
+    }                                                                     \
+  }                                                                       \
+  SAVE();                                                                 \
+  if (!DoubleOperation(KernelBytecode::k##name)) goto caught;             \
+  SP = sp;                                                                \
   NEXT();
 
 Value Activation::Run() {
   using I = KernelBytecode;
-  static const void* const kJumps[256] = {TEN(&&trap) TEN(&&trap) TEN(&&trap) TEN(&&trap)
-                                                  TEN(&&trap) TEN(&&trap) TEN(&&trap)
-                                                      KBC_OPCODES(LABELS) &&
-                                              trap,
-                                          &&trap};
+  // clang-format off
+  static const void* const kJumps[256] = {
+      TEN(&&trap) TEN(&&trap) TEN(&&trap) TEN(&&trap) TEN(&&trap) TEN(&&trap) TEN(&&trap)
+      KBC_OPCODES(LABELS)
+      &&trap, &&trap};
   // While instructions are counted or traced each goes through here first.
   static const void* const kCounted[256] = {
       TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count)
-              TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count)
-                  TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count)
-                      TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count)
-                          TEN(&&count) &&
-          count,
-      &&count,
-      &&count,
-      &&count,
-      &&count,
-      &&count};
+      TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count)
+      TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count)
+      TEN(&&count) TEN(&&count) TEN(&&count) TEN(&&count)
+      &&count, &&count, &&count, &&count, &&count, &&count};
+  // clang-format on
   const void* const* const table = IsCounting() ? kCounted : kJumps;
 
   Value* F;
@@ -214,7 +222,9 @@ CheckStack:
     if (!CollectAndCheck()) goto caught;
   }
   NEXT();
-  WITH_AE(CheckFunctionTypeArgs){EXECUTE(CheckFunctionTypeArgs)} DebugCheck : ++pc;
+  EXECUTE_AE(CheckFunctionTypeArgs)
+DebugCheck:
+  ++pc;
   NEXT();
 
   // ---- Constants and locals ----
@@ -419,7 +429,8 @@ LoadContextParent:
 StoreContextParent:
   ++pc;
   EXECUTE(StoreContextParent)
-  WITH_D(InitLateField){EXECUTE(InitLateField)} WITH_D(LoadStatic) {
+  EXECUTE_D(InitLateField)
+  WITH_D(LoadStatic) {
     const Value value = isolate.static_fields[To<Field>(constants[e]).index];
     if (!value.IsAbsent()) [[likely]] {
       *++SP = value;
@@ -437,18 +448,24 @@ StoreIndexedTOS:
 
   // ---- Making objects ----
 
-  WITH_D(Allocate){EXECUTE(Allocate)} AllocateT : ++pc;
+  EXECUTE_D(Allocate)
+AllocateT:
+  ++pc;
   EXECUTE(AllocateT)
 CreateArrayTOS:
   ++pc;
   EXECUTE(CreateArrayTOS)
-  WITH_D(AllocateClosure){EXECUTE(AllocateClosure)} WITH_AE(AllocateContext){
-      EXECUTE(AllocateContext)} WITH_AE(CloneContext){EXECUTE(CloneContext)} WITH_D(AllocateRecord){
-      EXECUTE(AllocateRecord)} WITH_D(RecordGet){EXECUTE(RecordGet)}
+  EXECUTE_D(AllocateClosure)
+  EXECUTE_AE(AllocateContext)
+  EXECUTE_AE(CloneContext)
+  EXECUTE_D(AllocateRecord)
+  EXECUTE_D(RecordGet)
 
   // ---- Types ----
 
-  WITH_AE(AssertAssignable){EXECUTE(AssertAssignable)} AssertBoolean : a = pc[1];
+  EXECUTE_AE(AssertAssignable)
+AssertBoolean:
+  a = pc[1];
   pc += 2;
   if (SP->IsBoolean() || (a == 0 && !SP->IsNull())) [[likely]]
     NEXT();
@@ -456,12 +473,14 @@ CreateArrayTOS:
 AssertSubtype:
   ++pc;
   EXECUTE(AssertSubtype)
-  WITH_D(LoadTypeArgumentsField){EXECUTE(LoadTypeArgumentsField)} WITH_D(InstantiateType){EXECUTE(
-      InstantiateType)} WITH_AE(InstantiateTypeArgumentsTOS){EXECUTE(InstantiateTypeArgumentsTOS)}
+  EXECUTE_D(LoadTypeArgumentsField)
+  EXECUTE_D(InstantiateType)
+  EXECUTE_AE(InstantiateTypeArgumentsTOS)
 
   // ---- Exceptions ----
 
-  Throw : a = pc[1];
+Throw:
+  a = pc[1];
   pc += 2;
   SAVE();
   {
@@ -497,6 +516,12 @@ NegateInt:
   if (!IntegerOperation(I::kNegateInt)) goto caught;
   SP = sp;
   NEXT();
+NegateDouble:
+  ++pc;
+  SAVE();
+  if (!DoubleOperation(I::kNegateDouble)) goto caught;
+  SP = sp;
+  NEXT();
   // The tag of a small integer is 0, so sums and bits need no untagging.
   INTEGERS(AddInt, !__builtin_add_overflow(x, y, &result))
   INTEGERS(SubInt, !__builtin_sub_overflow(x, y, &result))
@@ -514,16 +539,15 @@ NegateInt:
   COMPARE(CompareIntLt, <)
   COMPARE(CompareIntGe, >=)
   COMPARE(CompareIntLe, <=)
-  DOUBLES(NegateDouble)
-  DOUBLES(AddDouble)
-  DOUBLES(SubDouble)
-  DOUBLES(MulDouble)
-  DOUBLES(DivDouble)
-  DOUBLES(CompareDoubleEq)
-  DOUBLES(CompareDoubleGt)
-  DOUBLES(CompareDoubleLt)
-  DOUBLES(CompareDoubleGe)
-  DOUBLES(CompareDoubleLe)
+  DOUBLES(AddDouble, std::plus<>)
+  DOUBLES(SubDouble, std::minus<>)
+  DOUBLES(MulDouble, std::multiplies<>)
+  DOUBLES(DivDouble, std::divides<>)
+  DOUBLES(CompareDoubleEq, std::equal_to<>)
+  DOUBLES(CompareDoubleGt, std::greater<>)
+  DOUBLES(CompareDoubleLt, std::less<>)
+  DOUBLES(CompareDoubleGe, std::greater_equal<>)
+  DOUBLES(CompareDoubleLe, std::less_equal<>)
 
   // ---- Waiting ----
 

@@ -10,8 +10,10 @@
 #include "engine/vm/lib/string.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
+#include "engine_changes/runtime/vm/ffi.h"
 #include "engine_changes/runtime/vm/interpreter.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
+#include "engine_changes/runtime/vm/runtime_entries.h"
 
 using enum vm::KernelBytecode::Opcode;
 
@@ -37,10 +39,6 @@ const ArgumentsDescriptor& WithoutReceiver(IsolateGroup& group,
   shorter.positional = descriptor.positional - 1;
   shorter.names = descriptor.names;
   return static_cast<ArgumentsDescriptor&>(group.canonical.Canonicalize(shorter));
-}
-
-const ArgumentsDescriptor* NullIfPlain(const ArgumentsDescriptor* descriptor) {
-  return descriptor->type_arguments == 0 && descriptor->names.IsNull() ? nullptr : descriptor;
 }
 
 std::string WrongArguments(const Function& function, const ArgumentsDescriptor& descriptor) {
@@ -94,32 +92,6 @@ Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
   return Call(thread, *method, values);
 }
 
-Value CallClosure(Thread& thread, Closure& closure, std::span<const Value> arguments,
-                  const ArgumentsDescriptor& descriptor) {
-  IsolateGroup& group = thread.isolate->group;
-  const bool has_types = descriptor.type_arguments > 0;
-  std::vector<Value> all;
-  all.reserve(arguments.size() + 2);
-  int32_t type_arguments = descriptor.type_arguments;
-  if (has_types) {
-    all.push_back(arguments[0]);
-  } else if (auto* delayed = As<TypeArguments>(closure.delayed_type_arguments)) {
-    type_arguments = delayed->length;
-    all.push_back(delayed->value());
-  }
-  const bool is_bound = !closure.bound.IsAbsent();
-  if (is_bound) all.push_back(closure.bound);
-  all.insert(all.end(), arguments.begin() + has_types, arguments.end());
-
-  ArgumentsDescriptor& full = group.heap.New<ArgumentsDescriptor>();
-  full.type_arguments = type_arguments;
-  full.count = descriptor.count + is_bound;
-  full.positional = descriptor.positional + is_bound;
-  full.names = descriptor.names;
-  const auto& canonical = static_cast<ArgumentsDescriptor&>(group.canonical.Canonicalize(full));
-  return Call(thread, To<Function>(closure.function), all, NullIfPlain(&canonical));
-}
-
 bool Activation::CollectAndCheck() {
   return Guard([&] {
     if (sp >= interpreter.overflow_limit_) {
@@ -143,8 +115,8 @@ Activation::Entered Activation::EnterOther(Function& callee, int slots) {
       interpret = true;
       return;
     }
-    const Value result =
-        Call(thread, callee, {sp - slots + 1, static_cast<size_t>(slots)}, NullIfPlain(descriptor));
+    const Value result = Call(thread, callee, {sp - slots + 1, static_cast<size_t>(slots)},
+                              NullIfPlain(*descriptor));
     // The call instruction tells how many values lie there; one may have gone unused.
     sp -= pc[-1];
     Push(result);
@@ -161,9 +133,9 @@ bool Activation::FindTarget(Value selector, int slots, Function*& target) {
   if (const LookupCache::Entry* known = cache.Find(class_id, selector, descriptor)) {
     target = known->target;
   } else {
-    if (!Guard([&] { target = ResolveMember(group, *group.classes[class_id], selector); })) {
-      return false;
-    }
+    const bool found =
+        Guard([&] { target = DRT_InterpretedInstanceCallMissHandler(group, receiver, selector); });
+    if (!found) return false;
     data.lookup_cache().Insert({class_id, selector, descriptor, target});
   }
   return target || InvokeNoSuchMethod(selector, slots);
@@ -194,7 +166,7 @@ Activation::Entered Activation::PrepareClosureCall(int slots, Function*& callee)
     if (!closure->delayed_type_arguments.IsNull() && !has_types) {
       const Value result =
           CallClosure(thread, *closure, {first + 1, static_cast<size_t>(slots - 1)},
-                      WithoutReceiver(group, *descriptor));
+                      &WithoutReceiver(group, *descriptor));
       sp = first - 1;
       Push(result);
       descriptor = nullptr;
@@ -351,6 +323,7 @@ void Activation::CheckForwardedArguments(Array& checks) {
 
 Activation::Entered Activation::Internal(int opcode, Function*& callee) {
   callee = nullptr;
+  bool is_elsewhere = false;
   const bool fine = Guard([&] {
     Function& running = function();
     const auto receiver = [&] { return ArgumentAt(0); };
@@ -390,7 +363,7 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
       }
       case kVMInternal_InvokeClosure:
         return Push(CallClosure(thread, To<Closure>(receiver()), without_receiver(),
-                                WithoutReceiver(group, *descriptor)));
+                                &WithoutReceiver(group, *descriptor)));
       case kVMInternal_InvokeField: {
         const ArgumentsDescriptor& passed = *descriptor;
         const Value object = receiver();
@@ -402,7 +375,7 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
         }
         Push(value);  // where it stays alive
         interpreter.top_ = sp + 1;
-        *sp = CallClosure(thread, *closure, without_receiver(), WithoutReceiver(group, passed));
+        *sp = CallClosure(thread, *closure, without_receiver(), &WithoutReceiver(group, passed));
         return;
       }
       case kVMInternal_NoSuchMethodDispatcher:
@@ -414,6 +387,19 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
         callee = &To<Function>(checks.data()[0]);
         break;
       }
+      case kVMInternal_FfiTrampolineNative:
+        if (descriptor->slots() != To<TypeObject>(running.signature).required ||
+            !descriptor->names.IsNull()) {
+          ThrowError(kNoSuchMethodErrorClass, WrongArguments(running, *descriptor));
+        }
+        return Push(CallNativeFunction(isolate, running, PassedArguments()));
+      case kVMInternal_FfiTrampolineCallback:
+        CallCallbackTarget(thread, running, ArgumentAt(0));
+        return Push(Value());
+      case kVMInternal_Resume:
+        Resume();
+        is_elsewhere = true;
+        return;
       case kVMInternal_ImplicitClosureFunction:
         callee = &To<Function>(running.data);
         break;
@@ -425,10 +411,10 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
         (callee->code == data.lazy_compile->value() && IsInterpretable(group, *callee))) {
       return;
     }
-    Push(Call(thread, *callee, PassedArguments(), NullIfPlain(descriptor)));
+    Push(Call(thread, *callee, PassedArguments(), NullIfPlain(*descriptor)));
     callee = nullptr;
   });
-  if (!fine) return Entered::kCaught;
+  if (!fine || is_elsewhere) return Entered::kCaught;
   return callee ? Entered::kInterpret : Entered::kReturned;
 }
 
@@ -601,7 +587,7 @@ Value NewObject(IsolateGroup& group, Class& klass, Value type_arguments) {
   instance.words()[klass.type_arguments_word] =
       given && given->length == klass.type_argument_count
           ? type_arguments
-          : InstanceTypeArguments(group, klass, given ? type_arguments : Value());
+          : DRT_GetInstanceTypeArguments(group, klass.value(), given ? type_arguments : Value());
   return instance.value();
 }
 

@@ -11,34 +11,12 @@
 namespace vm {
 namespace {
 
-Function* OwnFunction(const Class& klass, Value symbol) {
-  for (Value element : ElementsOf(klass.functions)) {
+Function* OwnFunction(IsolateGroup& group, const Class& klass, Value symbol) {
+  for (Value element : FromFirstNamed<Function>(group, klass.functions, symbol)) {
     Function& function = To<Function>(element);
     if (function.name == symbol) return &function;
   }
   return nullptr;
-}
-
-Function& NewSynthetic(IsolateGroup& group, FunctionKind kind, bool is_static, Value name,
-                       Value owner, Value data) {
-  Function& function = group.heap.New<Function>();
-  function.kind = kind;
-  function.is_static = is_static;
-  function.patch_slot = function.position = function.end_position = -1;
-  function.declaration.word = 1;
-  function.name = name;
-  function.owner = owner;
-  function.data = data;
-  function.code = InterpreterGroup::Of(group).lazy_compile->value();
-  return function;
-}
-
-Value PlainSignature(IsolateGroup& group, std::initializer_list<Value> parameters, Value result) {
-  return FunctionType(group, {.required = static_cast<uint16_t>(parameters.size()),
-                              .parameter_types =
-                                  NewTypeArguments(group, {parameters.begin(), parameters.size()}),
-                              .result = result})
-      .value();
 }
 
 // Makes the member that a class has by one of its fields or methods, if there is any.
@@ -69,7 +47,7 @@ class Synthesis {
     if (Field* field = FindOwnField(group_, klass_, name)) {
       return Added(NewAccessor(group_, *field, false, symbol_));
     }
-    Function* method = OwnFunction(klass_, name);
+    Function* method = OwnFunction(group_, klass_, name);
     if (!method || method->is_static) return nullptr;
     Function& extractor = NewSynthetic(group_, FunctionKind::kMethodExtractor, false, symbol_,
                                        klass_.value(), method->value());
@@ -84,7 +62,7 @@ class Synthesis {
   }
 
   Function* Forwarder(Value name) const {
-    Function* target = OwnFunction(klass_, name);
+    Function* target = OwnFunction(group_, klass_, name);
     if (!target) target = Synthesis(group_, klass_, name).Make();
     return target && !target->is_static ? &DynamicInvocationForwarder(group_, *target) : nullptr;
   }
@@ -97,7 +75,7 @@ class Synthesis {
       if (name_ != "call") return nullptr;
     } else {
       const Value getter_name = group_.symbols.Symbol(group_.heap, "get:" + name_);
-      getter = OwnFunction(klass_, getter_name);
+      getter = OwnFunction(group_, klass_, getter_name);
       if (!getter) {
         Field* field = FindOwnField(group_, klass_, symbol_);
         if (!field || field->is_static) return nullptr;
@@ -122,7 +100,7 @@ class Synthesis {
 Function* Resolve(IsolateGroup& group, Class& klass, Value symbol, bool also_static) {
   for (Class* level = &klass; level; level = As<Class>(level->superclass)) {
     if (level->state != Class::State::kCompleting) CompleteClass(group, *level);
-    Function* function = OwnFunction(*level, symbol);
+    Function* function = OwnFunction(group, *level, symbol);
     if (!function) function = Synthesis(group, *level, symbol).Make();
     if (function && (also_static || !function->is_static) &&
         (also_static || !function->is_abstract)) {
@@ -133,6 +111,27 @@ Function* Resolve(IsolateGroup& group, Class& klass, Value symbol, bool also_sta
 }
 
 }  // namespace
+
+Function& NewSynthetic(IsolateGroup& group, FunctionKind kind, bool is_static, Value name,
+                       Value owner, Value data) {
+  Function& function = group.heap.New<Function>();
+  function.kind = kind;
+  function.is_static = is_static;
+  function.patch_slot = function.position = function.end_position = -1;
+  function.declaration.word = 1;
+  function.name = name;
+  function.owner = owner;
+  function.data = data;
+  function.code = InterpreterGroup::Of(group).lazy_compile->value();
+  return function;
+}
+
+Value PlainSignature(IsolateGroup& group, std::span<const Value> parameters, Value result) {
+  return FunctionType(group, {.required = static_cast<uint16_t>(parameters.size()),
+                              .parameter_types = NewTypeArguments(group, parameters),
+                              .result = result})
+      .value();
+}
 
 Function* ResolveMember(IsolateGroup& group, Class& klass, Value symbol) {
   Function* member = Resolve(group, klass, symbol, false);
@@ -153,16 +152,9 @@ Function* ResolveReference(IsolateGroup& group, Class& klass, Value symbol) {
 
 Field* FindOwnField(IsolateGroup& group, Class& klass, Value symbol) {
   if (klass.state != Class::State::kCompleting) CompleteClass(group, klass);
-  for (Value element : ElementsOf(klass.fields)) {
+  for (Value element : FromFirstNamed<Field>(group, klass.fields, symbol)) {
     auto* field = As<Field>(element);
     if (field && field->name == symbol) return field;
-  }
-  return nullptr;
-}
-
-Class* FindClass(const Library& library, Value symbol) {
-  for (Value klass : ElementsOf(library.classes)) {
-    if (To<Class>(klass).name == symbol) return &To<Class>(klass);
   }
   return nullptr;
 }
@@ -178,9 +170,9 @@ Function& NewAccessor(IsolateGroup& group, Field& field, bool is_setter, Value n
   if (!is_setter && field.is_const && field.has_nontrivial_initializer) {
     accessor.declaration = field.declaration;
   }
-  accessor.signature =
-      is_setter ? PlainSignature(group, {field.type}, SimpleType(group, TypeKind::kVoid).value())
-                : PlainSignature(group, {}, field.type);
+  accessor.signature = is_setter ? PlainSignature(group, {&field.type, 1},
+                                                  SimpleType(group, TypeKind::kVoid).value())
+                                 : PlainSignature(group, {}, field.type);
   return accessor;
 }
 
@@ -212,7 +204,7 @@ Function& DynamicInvocationForwarder(IsolateGroup& group, Function& target) {
   if (!target.declaration.is_in_bytecode() || target.is_abstract) return target;
   Class& owner = To<Class>(target.owner);
   const Value name = group.symbols.Symbol(group.heap, "dyn:" + ToUtf8(To<String>(target.name)));
-  if (Function* known = OwnFunction(owner, name)) return *known;
+  if (Function* known = OwnFunction(group, owner, name)) return *known;
   Array& only_target = group.heap.NewArray(1);
   only_target.data()[0] = target.value();
   Function& forwarder = NewSynthetic(group, FunctionKind::kDynamicInvocationForwarder,

@@ -2,6 +2,8 @@
 // accessors of fields, closures of methods, dispatchers, and the checks of dynamic calls.
 #pragma once
 
+#include <span>
+
 #include "engine/vm/isolate.h"
 
 namespace vm {
@@ -12,7 +14,6 @@ Function* ResolveMember(IsolateGroup& group, Class& klass, Value symbol);
 Function* ResolveReference(IsolateGroup& group, Class& klass, Value symbol);
 // A field of the class itself, of either kind.
 Field* FindOwnField(IsolateGroup& group, Class& klass, Value symbol);
-Class* FindClass(const Library& library, Value symbol);
 
 // The function that checks the arguments of a dynamic call; the target itself where there is
 // nothing to check.
@@ -21,6 +22,11 @@ Function& DynamicInvocationForwarder(IsolateGroup& group, Function& target);
 // A getter or setter that just reads or writes the field. It isn't added to the class.
 Function& NewAccessor(IsolateGroup& group, Field& field, bool is_setter, Value name);
 Function& NewFieldInitializer(IsolateGroup& group, Field& field);
+
+// A function of a kind for which the interpreter has ready-made bytecode.
+Function& NewSynthetic(IsolateGroup& group, FunctionKind kind, bool is_static, Value name,
+                       Value owner, Value data);
+Value PlainSignature(IsolateGroup& group, std::span<const Value> parameters, Value result);
 
 const char* FunctionKindName(FunctionKind kind);
 

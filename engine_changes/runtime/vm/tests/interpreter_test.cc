@@ -27,6 +27,11 @@ void WriteSum(K&, F& f) {
 TEST_F(InterpreterTest, Loop) {
   EXPECT_EQ("5050", Run(WriteSum, {Int(100)}));
   EXPECT_EQ("0", Run(WriteSum, {Int(0)}));
+  const auto write_wide = [](K& k, F& f) {
+    f.code.always_wide = true;
+    WriteSum(k, f);
+  };
+  EXPECT_EQ("5050", Run(write_wide, {Int(100)}));
   K k;
   F& f = k.Library(kExtra).Function("f", {{"n", {}}});
   WriteSum(k, f);
@@ -144,12 +149,22 @@ TEST_F(InterpreterTest, Arguments) {
   optional.code.LoadConstant(2, optional.code.Constant(k.Int(3)));
   body(optional.code, 0);
 
+  // Tells its type argument.
   F& generic = library.Function("generic", {{"a", {}}});
   generic.signature.type_parameters = {{"T", {}}};
-  generic.code.EntryFixed(1, 1).CheckFunctionTypeArgs(1, 0).Push(0).PushNull();
-  generic.code.InstantiateType(k.Object(k.TypeParameter(k.FunctionOf(kExtra, "generic"), 0)));
-  // Class type arguments come first.
-  generic.code.ReturnTOS();
+  const Bytes g = k.FunctionOf(kExtra, "generic");
+  generic.code.EntryFixed(1, 1).CheckFunctionTypeArgs(1, 0).PushNull().Push(0);
+  generic.code.InstantiateType(k.Object(k.TypeParameter(g, 0))).ReturnTOS();
+  F& with_type = library.Function("gInt");
+  with_type.code.EntryFixed(0, 0).CheckStack(0);
+  with_type.code.PushConstant(k.Object(k.TypeArguments({k.Core("int")}))).PushInt(1);
+  with_type.code.DirectCall(k.Direct(g, k.Descriptor(1, {}, 1)), 2).ReturnTOS();
+  // A closure that remembers it.
+  F& instantiated = library.Function("instantiated");
+  const Bytes tear_off = k.ConstantOf(7, g);
+  instantiated.code.EntryFixed(0, 0).PushConstant(
+      k.Object(k.ConstantOf(10, tear_off + k.TypeArguments({k.Core("String")}))));
+  instantiated.code.ReturnTOS();
 
   const auto caller = [&](const char* name, const Bytes& function, const std::vector<int>& values,
                           const std::vector<std::string>& names) {
@@ -165,6 +180,7 @@ TEST_F(InterpreterTest, Arguments) {
   caller("n198", n, {1, 9, 8}, {"c", "b"});
   caller("nd", n, {1, 9}, {"d"});
   caller("nn", n, {1, 9}, {});
+  caller("g1", g, {1}, {});
   caller("o1", o, {1}, {});
   caller("o14", o, {1, 4}, {});
   caller("o145", o, {1, 4, 5}, {});
@@ -176,10 +192,20 @@ TEST_F(InterpreterTest, Arguments) {
        std::initializer_list<std::pair<const char*, const char*>>{{"n1", "123"},
                                                                   {"n19", "129"},
                                                                   {"n198", "189"},
+                                                                  {"g1", "dynamic"},
+                                                                  {"gInt", "int"},
                                                                   {"o1", "123"},
                                                                   {"o14", "143"},
                                                                   {"o145", "145"}}) {
     EXPECT_EQ(expected, Text(Call(extra, function))) << function;
+  }
+  const Dart_Handle closure = Call(extra, "instantiated");
+  const Dart_Handle one = Int(1);
+  EXPECT_EQ("String", Text(Dart_InvokeClosure(closure, 1, &one)));
+  {
+    vm::ProgramEntry entry;
+    const vm::Value result = vm::CallClosure(vm::ValueOf(closure), {vm::SmallInteger(1)});
+    EXPECT_EQ("String", vm::ToText(result, group().classes));
   }
   for (const auto& [function, expected] :
        std::initializer_list<std::pair<const char*, const char*>>{

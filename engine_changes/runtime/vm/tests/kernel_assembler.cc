@@ -47,7 +47,8 @@ int CodeAssembler::Constant(const PoolEntry& entry) {
 
 CodeAssembler& CodeAssembler::EmitWidening(int opcode, const Bytes& before, int value,
                                            bool is_signed, const Bytes& behind) {
-  const bool fits = is_signed ? value >= -128 && value <= 127 : value >= 0 && value <= 255;
+  const bool is_small = is_signed ? value >= -128 && value <= 127 : value >= 0 && value <= 255;
+  const bool fits = is_small && !always_wide;
   return Emit(opcode + !fits, before + LittleEndian(value, fits ? 1 : 4) + behind);
 }
 

@@ -71,50 +71,26 @@ class CodeAssembler {
 #define IT(name, number) \
   CodeAssembler& name(Label target) { return EmitJump(number, target); }
 
-  IK(AllocateRecord, 70)
-  IK(RecordGet, 72)
-  IA(Suspend, 75)
-  IT(JumpIfInitialized, 76)
-  I0(PushUninitializedSentinel,
-     78) I0(Trap, 79) ID(Entry, 80) IAE(EntryFixed, 82) IAE(LoadConstant, 86) ID(Frame, 88)
-      IAE(CheckFunctionTypeArgs, 90) IA(CheckStack, 92) IK(Allocate, 96) I0(AllocateT, 98)
-          I0(CreateArrayTOS, 99) IK(AllocateClosure, 100) IAE(AllocateContext,
-                                                              102) IAE(CloneContext, 104)
-              I0(LoadContextParent, 106) I0(StoreContextParent, 107) IAE(LoadContextVar, 108) IAE(
-                  StoreContextVar, 112) IK(PushConstant, 114) I0(PushTrue, 118) I0(PushFalse, 119)
-                  IX(PushInt, 120) I0(PushNull, 126) I0(Drop1, 127) IX(Push, 128)
-                      IX(PopLocal, 136) IK(LoadStatic, 138) IX(StoreLocal, 140) IK(
-                          LoadFieldTOS, 142) IK(StoreFieldTOS,
-                                                144) I0(StoreIndexedTOS, 146)
-                          IK(InitLateField, 148) IK(StoreStaticTOS, 150) IT(
-                              Jump, 152) IT(JumpIfNotZeroTypeArgs,
-                                            156) IT(JumpIfEqStrict,
-                                                    158) IT(JumpIfNeStrict,
-                                                            160) IT(JumpIfTrue,
-                                                                    162) IT(JumpIfFalse,
-                                                                            164) IT(JumpIfNull, 166)
-                              IT(JumpIfNotNull, 168) IC(DirectCall, 170) IC(InterfaceCall, 174) IC(
-                                  UncheckedClosureCall, 180) IC(DynamicCall,
-                                                                184) IK(NativeCall, 186)
-                                  I0(ReturnTOS, 188) IA(SuspendableReturnTOS,
-                                                        189) IAE(AssertAssignableAt,
-                                                                 190) IA(AssertBoolean, 194)
-                                      I0(AssertSubtype, 195) IK(LoadTypeArgumentsField,
-                                                                196) IK(InstantiateType, 198)
-                                          IA(Throw, 206) IA(SetFrame, 207) IAY(MoveSpecial, 208)
-                                              I0(BooleanNegateTOS, 210) I0(EqualsNull,
-                                                                           211) IK(NullCheck, 212)
-                                                  I0(NegateInt, 214) I0(AddInt, 215) I0(SubInt, 216)
-                                                      I0(MulInt, 217)
-                                                          I0(TruncDivInt, 218) I0(ModInt, 219)
-                                                              I0(ShlInt,
-                                                                 223) I0(ShrInt, 224)
-                                                                  I0(CompareIntEq, 225)
-                                                                      I0(CompareIntGt, 226)
-                                                                          I0(CompareIntLt, 227)
-                                                                              I0(CompareIntLe, 229)
-                                                                                  I0(AddDouble, 231)
   // clang-format off
+  IK(AllocateRecord, 70) IK(RecordGet, 72) IA(Suspend, 75) IT(JumpIfInitialized, 76)
+  I0(PushUninitializedSentinel, 78) I0(Trap, 79) ID(Entry, 80) IAE(EntryFixed, 82)
+  IAE(LoadConstant, 86) ID(Frame, 88) IAE(CheckFunctionTypeArgs, 90) IA(CheckStack, 92)
+  IK(Allocate, 96) I0(AllocateT, 98) I0(CreateArrayTOS, 99) IK(AllocateClosure, 100)
+  IAE(AllocateContext, 102) IAE(CloneContext, 104) I0(LoadContextParent, 106)
+  I0(StoreContextParent, 107) IAE(LoadContextVar, 108) IAE(StoreContextVar, 112)
+  IK(PushConstant, 114) I0(PushTrue, 118) I0(PushFalse, 119) IX(PushInt, 120) I0(PushNull, 126)
+  I0(Drop1, 127) IX(Push, 128) IX(PopLocal, 136) IK(LoadStatic, 138) IX(StoreLocal, 140)
+  IK(LoadFieldTOS, 142) IK(StoreFieldTOS, 144) I0(StoreIndexedTOS, 146) IK(InitLateField, 148)
+  IK(StoreStaticTOS, 150) IT(Jump, 152) IT(JumpIfNotZeroTypeArgs, 156) IT(JumpIfEqStrict, 158)
+  IT(JumpIfNeStrict, 160) IT(JumpIfTrue, 162) IT(JumpIfFalse, 164) IT(JumpIfNull, 166)
+  IT(JumpIfNotNull, 168) IC(DirectCall, 170) IC(InterfaceCall, 174) IC(UncheckedClosureCall, 180)
+  IC(DynamicCall, 184) IK(NativeCall, 186) I0(ReturnTOS, 188) IA(SuspendableReturnTOS, 189)
+  IAE(AssertAssignableAt, 190) IA(AssertBoolean, 194) I0(AssertSubtype, 195)
+  IK(LoadTypeArgumentsField, 196) IK(InstantiateType, 198) IA(Throw, 206) IA(SetFrame, 207)
+  IAY(MoveSpecial, 208) I0(BooleanNegateTOS, 210) I0(EqualsNull, 211) IK(NullCheck, 212)
+  I0(NegateInt, 214) I0(AddInt, 215) I0(SubInt, 216) I0(MulInt, 217) I0(TruncDivInt, 218)
+  I0(ModInt, 219) I0(ShlInt, 223) I0(ShrInt, 224) I0(CompareIntEq, 225) I0(CompareIntGt, 226)
+  I0(CompareIntLt, 227) I0(CompareIntLe, 229) I0(AddDouble, 231)
 #undef I0
 #undef IA
 #undef ID
@@ -145,6 +121,7 @@ class CodeAssembler {
   }
 
   Bytes bytes;
+  bool always_wide = false;  // also operands that would fit a byte
 
  private:
   friend class KernelAssembler;

@@ -109,6 +109,29 @@ TEST_F(ProgramInBytecodeTest, WhatIsMissingIsAskedFor) {
   }
 }
 
+// Equality that asks the superclass ends there.
+TEST_F(ProgramInBytecodeTest, OwnOperatorsFallBackToThoseOfObject) {
+  K k;
+  auto& klass = k.Library(kExtra).Class("Own");
+  F& equals = klass.Method("==");
+  equals.signature.parameters = {{"other", {}}};
+  equals.code.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5);
+  equals.code.DirectCall(k.Direct(k.Member(k.CoreClass("Object"), "=="), k.Descriptor(2)), 2);
+  equals.code.ReturnTOS();
+  F& hash = klass.Method("get:hashCode", F::kGetter);
+  hash.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
+  hash.code.DirectCall(k.Direct(k.Member(k.CoreClass("Object"), "get:hashCode"), k.Descriptor(1)),
+                       1);
+  hash.code.ReturnTOS();
+  F& make = k.Library(kExtra).Function("make");
+  make.code.EntryFixed(0, 0).Allocate(k.Object(k.ClassOf(kExtra, "Own"))).ReturnTOS();
+  const Dart_Handle extra = Load(k);
+  const Dart_Handle one = Call(extra, "make");
+  EXPECT_EQ("true", Text(Call(one, "==", {one})));
+  EXPECT_EQ("false", Text(Call(one, "==", {Call(extra, "make")})));
+  EXPECT_EQ(Text(Dart_GetField(one, "hashCode")), Text(Dart_GetField(one, "hashCode")));
+}
+
 TEST_F(ProgramInBytecodeTest, RecordsKeepTheirShape) {
   const auto write = [](const char* field) {
     return [=](K& k, F& f) {

@@ -166,7 +166,17 @@ TEST_F(ReaderTest, Instructions) {
   for (const auto& [bytes, text] : kCases) {
     EXPECT_EQ(text, vm::InstructionText(reinterpret_cast<const uint8_t*>(bytes.data())));
   }
-  EXPECT_EQ(2, vm::KernelBytecode::kInstructionSize[0x4B]);
+  // Number, name and length of all.
+  std::ifstream table("tests/data/instructions.txt");
+  int number = 0, count = 0;
+  intptr_t length = 0;
+  for (std::string name; table >> number >> name >> length; ++count) {
+    const uint8_t instruction[6] = {static_cast<uint8_t>(number)};
+    const std::string text = vm::InstructionText(instruction);
+    EXPECT_EQ(name, text.substr(0, text.find_first_of(" \t")));
+    EXPECT_EQ(length, vm::KernelBytecode::kInstructionSize[number]) << name;
+  }
+  EXPECT_EQ(254, count);
   const uint8_t jump[] = {0x99, 0x00, 0x00, 0x80};
   EXPECT_EQ(-8388608, vm::KernelBytecode::Decode(jump).values[0]);
 }

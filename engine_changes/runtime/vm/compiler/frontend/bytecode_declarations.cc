@@ -7,6 +7,7 @@
 #include "engine/vm/types.h"
 #include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
+#include "engine_changes/runtime/vm/ffi.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
 
 using enum vm::KernelBytecode::Opcode;
@@ -65,7 +66,7 @@ void BytecodeReaderHelper::ReadLibraryDeclaration(Library& library, bool existed
     if (i == 0) {
       klass = As<Class>(library.top_level);
     } else if (existed) {
-      klass = FindClass(library, name);
+      klass = FindClass(group_, library, name);
     }
     if (!klass) {
       klass = &NewClass(group_, library, name);
@@ -274,8 +275,9 @@ int StubFor(const Function& function) {
     case FunctionKind::kDynamicInvocationForwarder:
       return kVMInternal_ForwardDynamicInvocation;
     case FunctionKind::kFfiTrampoline:
-      return function.data.IsNull() ? kVMInternal_FfiTrampolineNative
-                                    : kVMInternal_FfiTrampolineCallback;
+      return To<Array>(function.data).data()[FfiTrampoline::kCallbackTarget].IsNull()
+                 ? kVMInternal_FfiTrampolineNative
+                 : kVMInternal_FfiTrampolineCallback;
     case FunctionKind::kRecordFieldGetter:
       return kVMInternal_RecordFieldGetter;
     default:

@@ -130,15 +130,7 @@ Value BytecodeReaderHelper::ReadString(bool canonical) {
   for (size_t i = 0; i < units.size(); ++i) {
     units[i] = is_two_byte ? bytes[2 * i] | bytes[2 * i + 1] << 8 : bytes[i];
   }
-  const bool fits_bytes = std::ranges::all_of(units, [](char16_t unit) { return unit < 256; });
-  String& string = group_.heap.New<String>(fits_bytes ? kOneByteStringClass : kTwoByteStringClass,
-                                           fits_bytes ? units.size() : 2 * units.size());
-  string.length = units.size();
-  if (fits_bytes) {
-    std::ranges::copy(units, string.bytes());
-  } else {
-    std::ranges::copy(units, string.units());
-  }
+  String& string = NewString(group_.heap, units);
   return canonical ? group_.symbols.Symbol(group_.heap, ToUtf8(string)) : string.value();
 }
 
@@ -242,7 +234,7 @@ Value BytecodeReaderHelper::ReadClass() {
     KernelFatal("Unable to find toplevel class %s",
                 ToText(library.value(), group_.classes).c_str());
   }
-  if (Class* klass = FindClass(library, name)) return klass->value();
+  if (Class* klass = FindClass(group_, library, name)) return klass->value();
   KernelFatal("Unable to find class %s in %s", MemberText(name).c_str(),
               ToText(library.value(), group_.classes).c_str());
 }

@@ -152,7 +152,7 @@ Value BytecodeReaderHelper::ReadNativeEntry(Function& function) {
   data.argument_count_tag = count + (function.type_parameters.IsNull() ? 0 : 1);
   if (!flags.link_natives_lazily) {
     try {
-      data.function = ResolveNative(group_, function, static_cast<int>(count));
+      LinkNativeCall(group_, function, data);
     } catch (const ProgramError&) {
       RaiseCompilationError("native function '" + ToText(name, group_.classes) + "' (" +
                             std::to_string(count) + " arguments) cannot be found");

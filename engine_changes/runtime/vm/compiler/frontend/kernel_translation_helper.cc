@@ -127,7 +127,7 @@ Class* TranslationHelper::LookupClassByKernelClass(int64_t name, bool required) 
   HashedCollection& cache = To<HashedCollection>(info_.classes_cache);
   if (const Value* known = Find(group_, cache, SmallInteger(name))) return &To<Class>(known[1]);
   Library* library = LookupLibraryByKernelLibrary(ParentOf(name), false);
-  Class* klass = library ? FindClass(*library, ManglePrivateName(library, NameAt(name))) : nullptr;
+  Class* klass = library ? FindClass(group_, *library, ManglePrivateName(library, NameAt(name))) : nullptr;
   if (klass) {
     if (klass->declaration.is_in_bytecode()) ClassFinalizer::LoadDeclaration(group_, *klass);
     Put(group_, cache, SmallInteger(name), klass->value());

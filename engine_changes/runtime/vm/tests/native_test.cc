@@ -1,0 +1,194 @@
+// Native functions that the interpreter knows itself, and calls between bytecode and C.
+#include <cstring>
+
+#include "engine/vm/lib/map.h"
+#include "engine/vm/resolver.h"
+#include "engine_changes/runtime/vm/native_entry.h"
+#include "engine_changes/runtime/vm/runtime_entries.h"
+#include "engine_changes/runtime/vm/tests/bytecode_fixture.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+using K = KernelAssembler;
+using F = FunctionSpec;
+
+class NativeTest : public BytecodeTest {
+ protected:
+  // A function of the library that hands its arguments to a native one.
+  static F& Declare(K& k, const char* library, const std::string& name, size_t arguments) {
+    F& f = k.Library(library).Function(name);
+    f.flags |= F::kNative | F::kExternal;
+    f.native_name = name;
+    f.code.EntryFixed(static_cast<int>(arguments), 0).CheckStack(0);
+    for (size_t i = 0; i < arguments; ++i) {
+      f.signature.parameters.push_back({std::to_string(i), {}});
+      f.code.Push(static_cast<int>(i - arguments) - 4);
+    }
+    f.code.NativeCall(k.Native(name)).ReturnTOS();
+    return f;
+  }
+};
+
+TEST_F(NativeTest, RecognizedKinds) {
+  uint8_t bytes[] = {0xFE, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0};
+  const auto memory = [&] { return Dart_NewExternalTypedData(kDartUint8, bytes, sizeof(bytes)); };
+  const auto address = [&] { return Int(reinterpret_cast<intptr_t>(bytes)); };
+  const auto list = [] {
+    vm::ProgramEntry entry;
+    return entry.Return(vm::NewList({vm::SmallInteger(1), vm::SmallInteger(2)}));
+  };
+  const auto map = [] {
+    vm::ProgramEntry entry;
+    return entry.Return(vm::NewMap(group()).value());
+  };
+  const Dart_Handle null = Dart_Null();
+  const struct {
+    const char* kind;
+    std::vector<Dart_Handle> arguments;
+    std::string expected;
+  } kRows[] = {
+      {"ClassIDgetID", {Int(1)}, std::to_string(vm::kIntegerClass)},
+      {"Has63BitSmis", {}, "true"},
+      {"ReachabilityFence", {Int(1)}, "null"},
+      {"ObjectEquals", {Int(1), Dart_NewDouble(1)}, "true"},
+      {"ObjectArrayAllocate", {null, Int(2)}, "[null, null]"},
+      {"ObjectArrayAllocate", {null, Int(-1)}, "Nothing can have -1 elements."},
+      {"ObjectArrayLength", {list()}, "2"},
+      {"ObjectArrayLength", {Int(5)}, "5 isn't a list."},
+      {"GrowableArrayLength", {list()}, "2"},
+      {"GrowableArrayCapacity", {list()}, "2"},
+      {"StringBaseLength", {String("abc")}, "3"},
+      {"StringBaseIsEmpty", {String("")}, "true"},
+      {"SuspendState_resume", {null, null, null, null}, "Only a function that waits can go on."},
+      {"LinkedHashBase_getUsedData", {map()}, "0"},
+      {"LinkedHashBase_setUsedData", {map(), Int(2)}, "Nothing can have 2 elements."},
+      {"LinkedHashBase_setData", {map(), Int(2)}, "2 isn't a list of fixed length."},
+      {"TypedData_Int16Array_factory", {Int(3)}, "Instance of 'Int16List'"},
+      {"TypedData_Float64x2Array_factory", {Int(-1)}, "Nothing can have -1 elements."},
+      {"TypedListBaseLength", {memory()}, "16"},
+      {"TypedDataViewOffsetInBytes", {memory()}, "0"},
+      {"MathAtan2", {Int(0), Int(1)}, "0.0"},
+      {"FfiLoadInt8", {memory(), Int(0)}, "-2"},
+      {"FfiLoadUint8", {memory(), Int(0)}, "254"},
+      {"FfiLoadInt64", {memory(), Int(0)}, "-2"},
+      {"FfiLoadUint32", {memory(), Int(4)}, "4294967295"},
+      {"FfiLoadInt32", {memory(), Int(13)}, "There are 16 bytes, not 4 from 13 on."},
+      {"FfiLoadInt32", {memory(), Int(-1)}, "There are 16 bytes, not 4 from -1 on."},
+      {"FfiLoadInt32", {null, Int(8)}, "Nothing lies behind a null pointer."},
+      {"FfiStoreInt16", {memory(), Int(8), Int(65535 + 258)}, "null"},
+      {"FfiLoadUint8", {memory(), Int(8)}, "1"},
+      {"FfiStoreFloat", {memory(), Int(8), Dart_NewDouble(0.5)}, "null"},
+      {"FfiLoadFloat", {memory(), Int(8)}, "0.5"},
+      {"FfiStoreDouble", {memory(), Int(8), Int(3)}, "null"},
+      {"FfiLoadDouble", {memory(), Int(8)}, "3.0"},
+      {"FfiFromAddress", {address()}, "Instance of 'Pointer'"},
+      {"FfiGetAddress", {memory()}, Text(address())},
+      {"FfiStorePointer", {memory(), Int(8), memory()}, "null"},
+      {"FfiLoadInt64", {memory(), Int(8)}, Text(address())},
+      {"FfiLoadAbiSpecificInt", {null, memory(), Int(0)}, "names no integer of C"},
+      {"FfiAsExternalTypedDataInt32", {memory(), Int(4)}, "Instance of 'Int32List'"},
+      {"FfiAsExternalTypedDataInt32", {memory(), Int(5)}, "There are 16 bytes, not 20 from 0 on."},
+  };
+  K k;
+  for (const auto& row : kRows) {
+    Declare(k, kExtra, std::to_string(&row - kRows), row.arguments.size());
+  }
+  const Dart_Handle extra = Load(k);
+  vm::Class& functions = vm::To<vm::Class>(vm::To<vm::Library>(vm::ValueOf(extra)).top_level);
+  vm::CompleteClass(group(), functions);
+  for (const auto& row : kRows) {
+    const std::string name = std::to_string(&row - kRows);
+    vm::Function& function = *vm::FindFunction(group(), functions, name, vm::Side::kStatic);
+    // As if it had been declared where this kind is.
+    function.recognized = vm::RecognizedKindNamed(row.kind);
+    ASSERT_NE(0, function.recognized) << row.kind;
+    const Dart_Handle result =
+        Dart_Invoke(extra, name.c_str(), row.arguments.size(), row.arguments.data());
+    EXPECT_THAT(Text(result), HasSubstr(row.expected)) << row.kind;
+  }
+}
+
+// ---- C --------------------------------------------------------------------------------------
+
+double Mix(int8_t a, uint16_t b, float c, const char* text, double (*f)(int32_t, double)) {
+  return a + b + c + static_cast<double>(std::strlen(text)) + f(a, b);
+}
+
+TEST_F(NativeTest, CallsOfCAndFromThere) {
+  constexpr char kFfi[] = "dart:ffi";
+  K k;
+  const auto type = [&](const char* name) { return k.SimpleType(k.ClassOf(kFfi, name)); };
+  for (const char* name : {"Int8", "Uint16", "Int32", "Long", "Float", "Double", "Pointer"}) {
+    k.Library(kFfi).Class(name);
+  }
+  Declare(k, kFfi, "fromAddress", 1);
+  Declare(k, kFfi, "asFunction", 2);
+  Declare(k, kFfi, "fromFunction", 3);
+  Declare(k, kFfi, "loadAbiSpecificIntAtIndex", 4);
+  const auto function_type = [&](const std::vector<Bytes>& parameters, const Bytes& result) {
+    Bytes bytes = UInt(0) + UInt(parameters.size());
+    for (const Bytes& parameter : parameters) bytes += parameter;
+    return k.Object(k.TypeOf(7, bytes + result));
+  };
+  const auto call = [&](CodeAssembler& c, const char* name, int count) {
+    c.DirectCall(k.Direct(k.FunctionOf(kFfi, name), k.Descriptor(count)), count);
+  };
+
+  auto& library = k.Library(kExtra);
+  F& mix = library.Function("mix", {{"address", {}}});
+  mix.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
+  call(mix.code, "fromAddress", 1);
+  mix.code.PushConstant(
+      function_type({type("Int8"), type("Uint16"), type("Float"), type("Pointer"), type("Pointer")},
+                    type("Double")));
+  call(mix.code, "asFunction", 2);
+  mix.code.ReturnTOS();
+
+  F& product = library.Function("product", {{"a", {}}, {"b", {}}});
+  product.code.EntryFixed(2, 0).CheckStack(0).Push(-6);
+  product.code.Push(-5).DynamicCall(k.Dynamic("*", k.Descriptor(2)), 2).ReturnTOS();
+  F& broken = library.Function("broken", {{"a", {}}, {"b", {}}});
+  broken.code.EntryFixed(2, 0).CheckStack(0).PushConstant(k.String("broken")).Throw(0);
+  for (const char* name : {"product", "broken"}) {
+    F& f = library.Function(std::string(name) + "ForC");
+    f.code.EntryFixed(0, 0).CheckStack(0);
+    f.code.PushConstant(k.Object(k.ConstantOf(7, k.FunctionOf(kExtra, name))));
+    f.code.PushConstant(function_type({type("Int32"), type("Double")}, type("Double")));
+    f.code.PushConstant(k.Double(-1000));
+    call(f.code, "fromFunction", 3);
+    f.code.ReturnTOS();
+  }
+  F& wrong = library.Function("wrong");
+  wrong.code.EntryFixed(0, 0).CheckStack(0).PushNull();
+  wrong.code.PushConstant(function_type({k.Core("String")}, type("Double")));
+  call(wrong.code, "asFunction", 2);
+  wrong.code.ReturnTOS();
+  F& second = library.Function("second", {{"longs", {}}});
+  second.code.EntryFixed(1, 0).CheckStack(0);
+  second.code.PushConstant(k.Object(k.TypeArguments({type("Long")}))).Push(-5).PushInt(0);
+  second.code.PushInt(1);
+  call(second.code, "loadAbiSpecificIntAtIndex", 4);
+  second.code.ReturnTOS();
+
+  const Dart_Handle extra = Load(k);
+  const Dart_Handle function = Call(extra, "mix", {Int(reinterpret_cast<intptr_t>(Mix))});
+  char text[] = "four";
+  const Dart_Handle text_data = Dart_NewExternalTypedData(kDartUint8, text, sizeof(text));
+  const auto call_mix = [&](const char* callback) {
+    const Dart_Handle arguments[] = {Int(-3), Int(65535), Dart_NewDouble(0.25), text_data,
+                                     Call(extra, callback)};
+    return Text(Dart_InvokeClosure(function, 5, arguments));
+  };
+  EXPECT_EQ("-131068.75", call_mix("productForC"));  // 65536.25 - 3 * 65535
+  EXPECT_EQ("64536.25", call_mix("brokenForC"));
+  EXPECT_EQ("-131068.75", call_mix("productForC"));
+  EXPECT_THAT(Text(Dart_InvokeClosure(function, 0, nullptr)), HasSubstr("with 0 arguments"));
+  EXPECT_THAT(Text(Call(extra, "wrong")), HasSubstr("C has no type like 'String'."));
+  long longs[] = {1, -5};
+  EXPECT_EQ("-5", Text(Call(extra, "second",
+                            {Dart_NewExternalTypedData(kDartUint8, longs, sizeof(longs))})));
+}
+
+}  // namespace
