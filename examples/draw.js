@@ -1,14 +1,14 @@
-// Draws the first page of the tea shop, taps the "+" of its first tea, and draws it again.
+// Draws the first page of the tea shop, taps the "+" of two teas, draws it again, and opens the cart.
 // node draw.js PROGRAMS COMPILED-STYLESHEETS OUTPUT-FOLDER
 'use strict';
 const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { openMenu } = require('./tea-shop/app.js');
+const { openMenu, openCart } = require('./tea-shop/app.js');
 
 const [programs, sheets, output] = process.argv.slice(2).map((argument) => path.resolve(argument));
-const WINDOW = 1, PAGE = 1, RATIO = 2, WIDTH = 375, HEIGHT = 667;
+const WINDOW = 1, MENU = 1, CART = 2, RATIO = 2, WIDTH = 375, HEIGHT = 667;
 
 // What the app names lies with its compiled stylesheets or in its own folder.
 function read(name) {
@@ -55,7 +55,6 @@ async function main() {
   shell.setLoadResourceCallback(({ path: name }) => read(name));
   shell.setLoadResourceAsyncCallback(({ path: name, request_id: id }) => shell.notifyResourceLoad(id, read(name)));
 
-  const is_shown = new Promise((shown) => shell.setNotifyRouteDoneCallback(shown));
   await new Promise((ready) => {
     shell.setNotifyWindowReadyCallback(ready);
     shell.createWindow(WINDOW, programs, WIDTH, HEIGHT, RATIO, true, frame.buffer, addon);
@@ -64,23 +63,38 @@ async function main() {
   TarnwellGlobal.runtime.registerTouchCallback(({ type, target }) => {
     for (let at = target; type === 'touchend' && at; at = at.getParentNode()) touches.get(at)?.();
   });
-  const page = new TarnwellGlobal.PageContext(PAGE, WINDOW);
-  const [first_stepper] = openMenu(page, touches);
-  shell.notifyAppLaunch(WINDOW, PAGE, { backgroundColorContent: '#f6f3ec' });
-  page.startRender(() => {});
-  await is_shown;
-
-  // Images arrive by and by: the page is finished when no frame has come for a while.
-  const rest = async () => {
-    for (let last = -1; last !== frame.readInt32LE(0); await sleep(400)) last = frame.readInt32LE(0);
+  const look = { backgroundColorContent: '#f6f3ec' };
+  const routeDone = () => new Promise((done) => shell.setNotifyRouteDoneCallback(done));
+  const tap = async (element) => {
+    const box = await new Promise((answer) => element.getBoundingClientRect(answer));
+    shell.dispatchTouchStartEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
+    shell.dispatchTouchEndEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
   };
-  await rest();
-  savePicture(frame, path.join(output, 'menu.png'));
-  const box = await new Promise((answer) => first_stepper.getBoundingClientRect(answer));
-  shell.dispatchTouchStartEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
-  shell.dispatchTouchEndEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
-  await rest();
-  savePicture(frame, path.join(output, 'menu-with-tea.png'));
+  // Images come late and pages move in: the picture is finished when nothing in it has changed for a while.
+  const save = async (name) => {
+    for (let last; !last?.equals(frame); await sleep(500)) last = Buffer.from(frame);
+    savePicture(frame, path.join(output, name));
+  };
+
+  const menu_page = new TarnwellGlobal.PageContext(MENU, WINDOW);
+  const menu = openMenu(menu_page, touches, () => {
+    const cart_page = new TarnwellGlobal.PageContext(CART, WINDOW);
+    openCart(cart_page);
+    shell.notifyNavigateTo(WINDOW, CART, 1, look);
+    cart_page.startRender(() => {});
+  });
+  const menu_shown = routeDone();
+  shell.notifyAppLaunch(WINDOW, MENU, look);
+  menu_page.startRender(() => {});
+  await menu_shown;
+  await save('menu.png');
+  await tap(menu.steppers[0]);
+  await tap(menu.steppers[2]);
+  await save('menu-with-tea.png');
+  const cart_shown = routeDone();
+  await tap(menu.order);
+  await cart_shown;
+  await save('cart.png');
   shell.destroyWindow(WINDOW);
 }
 

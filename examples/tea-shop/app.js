@@ -1,5 +1,5 @@
-// The tea shop's first page, built the way an app's framework does it: elements with classes, styled by
-// the app's compiled stylesheets. The answer says where its steppers are.
+// The tea shop, built the way an app's framework does it: elements with classes, styled by the app's
+// compiled stylesheets. `touches` gets what a tap on an element does.
 'use strict';
 
 const TEAS = [
@@ -14,96 +14,112 @@ const TEAS = [
 // Each component's classes are its own; what belongs to the app and its page has no number.
 const STEPPER_SCOPE = 1;
 
-function openMenu(context, touches) {
-  const group = context.createStyleSheetIndexGroup();
-  context.appendStyleSheetIndex('imports.bocssb', group);
-  const sheet = (path, scopeId) => ({ path, scopeId, groupId: group, prefix: '' });
-  context.appendCompiledStyleSheets([
-    sheet('app', 0),
-    sheet('pages/menu/menu', 0),
-    sheet('components/stepper/stepper', STEPPER_SCOPE),
-  ]);
+const counts = new Map(TEAS.map((tea) => [tea, 0]));
+const total = () => `¥ ${TEAS.reduce((sum, tea) => sum + tea.price * counts.get(tea), 0)}`;
 
-  const element = (tag, classes, children = [], scope = 0) => {
-    const made = context.createElement('empty', tag);
+// Makes the elements of a page that these stylesheets style.
+class Builder {
+  constructor(context, sheets) {
+    this.context = context;
+    const groupId = context.createStyleSheetIndexGroup();
+    context.appendStyleSheetIndex('imports.bocssb', groupId);
+    context.appendCompiledStyleSheets(sheets.map(([path, scopeId]) => ({ path, scopeId, groupId, prefix: '' })));
+  }
+
+  element(tag, classes, children = [], scope = 0) {
+    const made = this.context.createElement('empty', tag);
     made.setStyleScope(scope);
     for (const name of classes.split(' ').filter(Boolean)) made.addClass(name, scope);
     for (const child of children) made.appendChild(child);
     return made;
-  };
-  const text = (classes, words, scope) =>
-    element('text', classes, [context.createTextNode(words)], scope);
-  const image = (classes, src) => {
-    const made = element('image', classes);
+  }
+
+  text(classes, words, scope) {
+    return this.element('text', classes, [this.context.createTextNode(words)], scope);
+  }
+
+  // A text and the function that changes its words.
+  changingText(classes, words, scope) {
+    let shown = this.context.createTextNode(words);
+    const made = this.element('text', classes, [shown], scope);
+    return [made, (next) => {
+      const old = shown;
+      shown = this.context.createTextNode(next);
+      made.replaceChild(shown, old);
+    }];
+  }
+
+  image(classes, src) {
+    const made = this.element('image', classes);
     made.setAttribute('src', src);
     made.setAttribute('mode', 'aspectFit');
     return made;
-  };
+  }
 
-  // A text with words that change.
-  const counter = (classes, scope) => {
-    let words = context.createTextNode('');
-    const made = element('text', classes, [words], scope);
-    const show = (value) => {
-      const next = context.createTextNode(value);
-      made.replaceChild(next, words);
-      words = next;
-    };
-    return { made, show };
-  };
+  tea(tea, classes, end) {
+    const leaf = this.image('leaf', 'images/leaf.svg');
+    leaf.setStyle(`background-color:${tea.leaf}`);
+    const words = [this.text('', tea.name), this.text('muted', tea.note), this.text('price', `¥ ${tea.price}`)];
+    return this.element('view', `card row ${classes}`, [leaf, this.element('view', 'name', words), end]);
+  }
 
-  const counts = new Map(TEAS.map((tea) => [tea, 0]));
-  const total = counter('title');
-  const showTotal = () => {
-    let sum = 0;
-    for (const [tea, count] of counts) sum += tea.price * count;
-    total.show(`¥ ${sum}`);
-  };
+  // The add-on puts "zt-" in front of tag names.
+  show(children) {
+    this.context.attach(this.element('zt-page', '', children));
+  }
+}
+
+// The answer holds the "+" of each tea.
+function openMenu(context, touches, openCart) {
+  const build = new Builder(context, [
+    ['app', 0], ['pages/menu/menu', 0], ['components/stepper/stepper', STEPPER_SCOPE],
+  ]);
+  const [sum, showSum] = build.changingText('title', total());
 
   const stepper = (tea) => {
-    const count = counter('count', STEPPER_SCOPE);
-    count.show('0');
+    const [count, showCount] = build.changingText('count', String(counts.get(tea)), STEPPER_SCOPE);
     const button = (sign, step) => {
-      const made = element('view', 'button', [text('', sign, STEPPER_SCOPE)], STEPPER_SCOPE);
+      const made = build.element('view', 'button', [build.text('', sign, STEPPER_SCOPE)], STEPPER_SCOPE);
       touches.set(made, () => {
         counts.set(tea, Math.max(0, counts.get(tea) + step));
-        count.show(String(counts.get(tea)));
-        showTotal();
+        showCount(String(counts.get(tea)));
+        showSum(total());
       });
       return made;
     };
     const more = button('+', 1);
-    return { host: element('view', 'stepper', [button('−', -1), count.made, more]), more };
+    return { more, made: build.element('view', 'stepper', [button('−', -1), count, more], STEPPER_SCOPE) };
   };
+  const steppers = TEAS.map(stepper);
 
-  const steppers = [];
-  const cards = TEAS.map((tea) => {
-    const { host, more } = stepper(tea);
-    steppers.push(more);
-    const leaf = image('leaf', 'images/leaf.svg');
-    leaf.setStyle(`background-color:${tea.leaf}`);
-    return element('view', tea.soldOut ? 'card tea sold-out' : 'card tea', [
-      leaf,
-      element('view', 'name', [text('', tea.name), text('muted', tea.note), text('price', `¥ ${tea.price}`)]),
-      host,
-    ]);
-  });
-  const list = element('scrollview', 'teas', cards);
+  const list = build.element('scrollview', 'teas',
+    TEAS.map((tea, i) => build.tea(tea, tea.soldOut ? 'tea sold-out' : 'tea', steppers[i].made)));
   list.setAttribute('scrollY', true);
+  const order = build.text('order', 'Order');
+  touches.set(order, openCart);
 
-  // The add-on puts "zt-" in front of tag names.
-  const page = element('zt-page', '', [
-    element('view', 'header', [text('title', 'Green Leaf 绿叶茶馆'), text('muted', 'Open until 22:00 · 12 minutes away')]),
-    element('view', 'banner', [
-      element('view', '', [text('title', 'Spring harvest'), text('', '春茶上市，今日鲜叶')]),
-      image('cup', 'images/cup.svg'),
+  build.show([
+    build.element('view', 'header', [
+      build.text('title', 'Green Leaf 绿叶茶馆'), build.text('muted', 'Open until 22:00 · 12 minutes away'),
+    ]),
+    build.element('view', 'banner row', [
+      build.element('view', '', [build.text('title', 'Spring harvest'), build.text('', '春茶上市，今日鲜叶')]),
+      build.image('cup', 'images/cup.svg'),
     ]),
     list,
-    element('view', 'basket', [total.made, text('order', 'Order')]),
+    build.element('view', 'basket row', [sum, order]),
   ]);
-  showTotal();
-  context.attach(page);
-  return steppers;
+  return { steppers: steppers.map(({ more }) => more), order };
 }
 
-module.exports = { openMenu };
+function openCart(context) {
+  const build = new Builder(context, [['app', 0], ['pages/cart/cart', 0]]);
+  build.show([
+    build.element('view', 'header', [build.text('title', 'Your order 您的订单')]),
+    ...TEAS.filter((tea) => counts.get(tea)).map((tea) => build.tea(tea, '', build.text('', `× ${counts.get(tea)}`))),
+    build.element('view', 'total row', [build.text('muted', 'Delivered in 12 minutes'), build.text('title', total())]),
+    build.text('order', 'Pay'),
+  ]);
+}
+
+module.exports = { openMenu, openCart };
