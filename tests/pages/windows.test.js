@@ -1,0 +1,45 @@
+// Everybody waits for everybody: two windows are asked for at once, and a page of each starts as soon as
+// its window is ready, while the renderer's threads ask the host for the page's stylesheets.
+'use strict';
+const path = require('node:path');
+const { test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { eq, RED, BLUE } = require('./page.js');
+
+const SIZE = 50;
+const addon = path.join(process.env.BIN, 'tarnwell.node');
+
+test('two windows open at once and start their pages inside of "ready"', async () => {
+  const { compileSync } = require(path.join(process.env.BIN, 'brindle_ochre_css.node'));
+  const { files, importIndex } = compileSync({ src: {
+    'page1.ztss': Buffer.from('.all { width: 100%; height: 50px; background-color: #f00 }'),
+    'page2.ztss': Buffer.from('.all { width: 100%; height: 50px; background-color: #00f }'),
+  } });
+  require(addon);
+  const shell = new TarnwellShell();
+  shell.setLoadResourceCallback(({ path: name }) =>
+    name === 'imports.bocssb' ? importIndex : files[name.replace('.bocssb', '.ztss')]?.content);
+
+  shell.setNotifyWindowReadyCallback((id) => {
+    const context = new TarnwellGlobal.PageContext(id, id);
+    shell.notifyAppLaunch(id, id, { backgroundColorContent: '#fff' });
+    const groupId = context.createStyleSheetIndexGroup();
+    context.appendStyleSheetIndex('imports.bocssb', groupId);
+    context.appendCompiledStyleSheets([{ path: `page${id}`, scopeId: 0, groupId, prefix: '' }]);
+    const root = context.createElement('empty', 'view');
+    root.setClass('all');
+    context.attach(root);
+    context.startRender(() => {});
+  });
+  const frames = [1, 2].map((id) => {
+    const frame = Buffer.from(new ArrayBuffer(8 + SIZE * SIZE * 16));
+    shell.createWindow(id, process.env.BIN, SIZE, SIZE, 2, true, frame.buffer, addon);
+    return frame;
+  });
+  const middle = (frame) => [...frame.subarray(8 + (SIZE * SIZE * 2 + SIZE) * 4).subarray(0, 3)];
+  for (const start = Date.now(); Date.now() - start < 20e3; await sleep(20)) {
+    if (String(frames.map(middle)) === String([RED, BLUE])) break;
+  }
+  eq(frames.map(middle), [RED, BLUE]);
+  for (const id of [1, 2]) shell.destroyWindow(id);
+});
