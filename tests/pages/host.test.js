@@ -12,7 +12,7 @@ const run = (...options) => new Promise((done) => {
 });
 
 test('the process may end while it draws', async () => {
-  for (let round = 0; round < 3; round++) {
+  for (let round = 0; round < (process.env.ROUNDS ?? 3); round++) {
     const ends = await Promise.all([run('end'), run('exit'), run('throw')]);
     eq(ends.map(({ code, signal }) => [code, signal]), [[0, null], [3, null], [1, null]], ends[0].errors);
   }
