@@ -254,8 +254,9 @@ class ShadowNode : public Node {
 
   virtual void HandleSetAttributes(const binding::JSArguments& /*attributes*/) {}
   void HandleSemanticsAttributes(const binding::JSArguments& attributes);
-  // Last changes to `semantics` before its widget is made.
-  virtual void HandleSemantics() {}
+  // Last changes to `semantics` before its widget is made. Here: a button is told even without a
+  // label.
+  virtual void HandleSemantics();
   std::unique_ptr<SemanticsInfo> semantics;
 
  private:

@@ -312,6 +312,12 @@ base::RefPtr<PseudoNode> ShadowNode::CreatePseudoNode(css::PseudoElementType typ
   return node;
 }
 
+void ShadowNode::HandleSemantics() {
+  if (semantics && semantics->role == "button" && !HasFlag(ShadowNodeFlags::kAriaHiddenSet)) {
+    semantics->hidden = false;
+  }
+}
+
 void ShadowNode::HandleSemanticsAttributes(const binding::JSArguments& attributes) {
   uint8_t parts = 0;
   // The first one of a name counts; a value of another type changes nothing.

@@ -30,6 +30,7 @@ class Image final : public Widget, public LayoutMeasurable {
  public:
   using Props = ImageProps;
   static const Attribute<Props> kAttributes[];
+  static constexpr bool kHasSemantics = true;  // it knows the aria attributes
 
   // What happens to a `src`, once for each time it is set. UI thread.
   struct Reports {

@@ -10,6 +10,7 @@ class OpenContainer final : public SizedByChild {
  public:
   using Props = OpenContainerProps;
   static const Attribute<Props> kAttributes[11];
+  static constexpr bool kHasSemantics = true;  // it knows the aria attributes
 
   OpenContainer(WidgetManager& chain, const Props& given)
       : SizedByChild(chain, WidgetType::kOpenContainer), props(given) {}

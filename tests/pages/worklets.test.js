@@ -2,7 +2,7 @@
 'use strict';
 const assert = require('node:assert/strict');
 const test = require('node:test');
-const { boot, page, el, frame, px, once, eq, ok, RED, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, once, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 let W, hash = 0;
 const worklet = (f, closure = {}) => Object.assign(f, {
@@ -89,6 +89,26 @@ test('a worklet moves an element', async () => {
   }, { ref: box.ref }), 'ScrollviewContext.scrollTo fail: can not find ScrollView node');
   const rect = await ui(() => workletUIModule.getBoundingClientRect(jsThis._closure.ref), { ref: box.ref });
   eq([rect.width, rect.height], [50, 20]);
+});
+
+test('a worklet makes a picture of a snapshot, by its tag alone', async () => {
+  const { ctx } = await page(2);
+  const large = el('view', 'width:10px;height:10px;transform-origin:0 0;transform:scale(10)');
+  const snapshot = el('snapshot', 'width:10px;height:10px', large);
+  const halves = el('view', 'width:10px;height:10px;flex-direction:row', snapshot);
+  for (const colour of ['#f00', '#00f']) el('view', `width:5px;height:10px;background-color:${colour}`, halves);
+  const change = async (mode) => {
+    await ui(() => {
+      const { window, tag, mode } = jsThis._closure;
+      workletUIModule.snapshotChangeMode(window, tag, { mode });
+    }, { window: ctx.getWindowId(), tag: snapshot.viewTag, mode });
+    await frame();
+    return px(50, 50);
+  };
+  eq(await change('view'), BLUE);
+  const blurred = await change('picture'); // its few pixels are drawn larger
+  ok(blurred[0] > 50 && blurred[2] > 50, String(blurred));
+  eq(await change('view'), BLUE);
 });
 
 test('frames and errors', async () => {

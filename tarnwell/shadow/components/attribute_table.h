@@ -187,7 +187,7 @@ class ElementNode : public ShadowNode {
   virtual bool HasOwnWidget() const { return true; }
 
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
-    HandleSemanticsAttributes(attributes);
+    if constexpr (requires { W::kHasSemantics; }) HandleSemanticsAttributes(attributes);
     std::vector<uint8_t> changed;
     for (size_t row = 0; row < std::size(W::kAttributes); ++row) {
       const Attribute<Props>& attribute = W::kAttributes[row];

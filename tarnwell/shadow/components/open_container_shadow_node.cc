@@ -1,5 +1,4 @@
 #include "tarnwell/shadow/node_factory.h"
-#include "tarnwell/shadow/semantics.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/widgets/open_container.h"
 
@@ -48,12 +47,6 @@ class OpenContainerShadowNode final : public ElementNode<OpenContainer> {
   using ElementNode::ElementNode;
 
  private:
-  // A button is told even without a label.
-  void HandleSemantics() override {
-    if (semantics && semantics->role == "button" && !HasFlag(ShadowNodeFlags::kAriaHiddenSet)) {
-      semantics->hidden = false;
-    }
-  }
   WidgetMaker CreateConcreteWidget() override { return MakeSizedByChild<OpenContainer>(props_); }
 };
 

@@ -1,6 +1,5 @@
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
-#include "tarnwell/shadow/semantics.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/widgets/yoga_node.h"
@@ -34,13 +33,6 @@ class ViewShadowNode : public ShadowNode {
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     HandleSemanticsAttributes(attributes);
     HandleSharedAttributes(*this, attributes);
-  }
-
-  // A button is told even without a label.
-  void HandleSemantics() override {
-    if (semantics && semantics->role == "button" && !HasFlag(ShadowNodeFlags::kAriaHiddenSet)) {
-      semantics->hidden = false;
-    }
   }
 };
 
