@@ -10,6 +10,7 @@
 #include "engine/ui/path_op.h"
 #include "engine/ui/ui_dart_state.h"
 #include "engine/ui/ui_objects.h"
+#include "tarnwell/base/tests/manual_task_runner.h"
 
 namespace engine {
 namespace {
@@ -35,14 +36,27 @@ class NativesTest : public testing::Test {
     state_->Close();
     Dart_ShutdownIsolate();
   }
-  static Dart_Handle Call(const char* name) {
-    const Dart_Handle result = Dart_Invoke(Dart_RootLibrary(), name, 0, nullptr);
+  static base::RefPtr<base::TaskRunner> ThisThread() {
+    base::MessageLoop::EnsureInitializedForCurrentThread();
+    return base::MessageLoop::GetCurrent().GetRunner();
+  }
+  void RunThreads() {
+    thread_->Advance({});
+    base::MessageLoop::GetCurrent().loop()->FlushTasks();
+  }
+  static Dart_Handle Call(const char* name, std::vector<Dart_Handle> arguments = {}) {
+    const Dart_Handle result =
+        Dart_Invoke(Dart_RootLibrary(), name, static_cast<int>(arguments.size()), arguments.data());
     EXPECT_FALSE(Dart_IsError(result)) << Dart_GetError(result);
     return result;
   }
 
+  // The others.
+  const base::RefPtr<base::ManualTaskRunner> thread_ =
+      base::MakeRefCounted<base::ManualTaskRunner>();
   const std::shared_ptr<FontCollection> fonts_ = std::make_shared<FontCollection>();
-  std::shared_ptr<UIDartState> state_ = std::make_shared<UIDartState>(TaskRunners(), fonts_, true);
+  std::shared_ptr<UIDartState> state_ = std::make_shared<UIDartState>(
+      TaskRunners{nullptr, ThisThread(), thread_, thread_}, fonts_, true);
 };
 
 std::shared_ptr<const DisplayList> DrawDirectly(const std::shared_ptr<FontCollection>& fonts) {
@@ -111,6 +125,70 @@ TEST_F(NativesTest, MisuseIsAnErrorThatTheProgramCanCatch) {
       "FragmentProgram::Create isn't available in this engine.\n"
       "No application 7.\n",
       errors);
+}
+
+// Draws the snapshots of an application, and counts them.
+class Delegate final : public SnapshotDelegate {
+ public:
+  SurfaceContext& surface_context() override {
+    ++draws;
+    return context_;
+  }
+  SyncSwitch& gpu_disabled() override { return gpu_disabled_; }
+  int64_t GetApplicationId() const override { return 0; }
+  void SetApplicationId(int64_t) override {}
+  int draws = 0;
+
+ private:
+  SurfaceContext context_{4096};
+  SyncSwitch gpu_disabled_{false};
+};
+
+TEST_F(NativesTest, PicturesBecomeImagesByTheirOwnApplication) {
+  const auto first = std::make_shared<Delegate>(), second = std::make_shared<Delegate>();
+  state_->AddSnapshotDelegate(1, first);
+  state_->AddSnapshotDelegate(2, second);
+  const Dart_Handle hear = Dart_GetField(Dart_RootLibrary(), "hear");
+  const auto to_image = [&](int application, int width, Dart_Handle callback) -> std::string {
+    const Dart_Handle error =
+        Call("toImage", {Dart_NewInteger(application), Dart_NewInteger(width), callback});
+    const char* text = "";
+    if (!Dart_IsNull(error)) Dart_StringToCString(error, &text);
+    return text;
+  };
+  const auto number = [](Dart_Handle value) {
+    int64_t number = 0;
+    Dart_IntegerToInt64(value, &number);
+    return number;
+  };
+
+  EXPECT_EQ("", to_image(2, 100, hear));
+  EXPECT_EQ("", to_image(1, 70, hear));
+  RunThreads();
+  EXPECT_EQ(70, number(Call("widthHeard")));
+  EXPECT_LT(0, first->draws);
+  EXPECT_EQ(first->draws, second->draws);
+  EXPECT_EQ("", to_image(3, 100, hear));  // there is no such application
+  RunThreads();
+  EXPECT_EQ(-1, number(Call("widthHeard")));
+  EXPECT_EQ("Image dimensions for scene were invalid.", to_image(1, 0, hear));
+  EXPECT_EQ("Image callback was invalid", to_image(1, 100, Dart_Null()));
+
+  // Drawn when it is needed, and once.
+  const Dart_Handle handle = Call("toImageSync", {Dart_NewInteger(1)});
+  const int before = std::exchange(first->draws, 0);
+  const auto image = PeerOf<CanvasImage>(handle)->image;
+  EXPECT_EQ(0, first->draws);
+  const auto pixels = image->Pixels();
+  ASSERT_TRUE(pixels);
+  EXPECT_EQ(0xFFFF0000, pixels->At(5, 5));
+  EXPECT_EQ(pixels, image->Pixels());
+  EXPECT_EQ(before, first->draws);
+
+  const auto bytes = [&] { return number(Call("bytesCount", {handle})); };
+  EXPECT_EQ(40'048, bytes());
+  PeerOf<CanvasImage>(handle)->image = DlImage::FromBitmap(pixels, true);
+  EXPECT_EQ(53'381, bytes());
 }
 
 TEST(PathOpTest, CombinesAreas) {

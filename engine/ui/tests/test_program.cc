@@ -82,6 +82,27 @@ vm::Value DrawMany(const vm::Arguments& arguments) {
   return picture.value();
 }
 
+// Application, width, and who gets the image.
+vm::Value ToImage(const vm::Arguments& arguments) {
+  return ui::Picture_toImage(Draw(arguments), vm::ToInteger(arguments[0]),
+                             vm::ToInteger(arguments[1]), 100, arguments[2]);
+}
+// The width of the last image that came; -1: none.
+int64_t width_heard = 0;
+vm::Value Hear(const vm::Arguments& arguments) {
+  width_heard = arguments[0].IsNull() ? -1 : ui::Image_width(arguments[0]);
+  return vm::Value();
+}
+vm::Value WidthHeard(const vm::Arguments&) { return vm::NewInteger(width_heard); }
+vm::Value ToImageSync(const vm::Arguments& arguments) {
+  const auto image = ui::Make<ui::Image>();
+  ui::Picture_toImageSync(Draw(arguments), vm::ToInteger(arguments[0]), 100, 100, image);
+  return image.value();
+}
+vm::Value BytesCount(const vm::Arguments& arguments) {
+  return vm::NewInteger(ui::Image_bytesCount(arguments[0]));
+}
+
 // Calls that can't work: each is an error that the program can catch.
 vm::Value Misuse(const vm::Arguments&) {
   std::string errors;
@@ -110,6 +131,11 @@ void DescribeProgram(vm::ProgramImage& b) {
   vm::LibraryDeclaration& app = b.Library("package:app/main.dart");
   app.Function("draw", b.Returns(b.Any()), Draw);
   app.Function("drawMany", b.Returns(b.Any()).Takes({b.Int()}), DrawMany);
+  app.Function("toImage", b.Returns(b.Any()).Takes({b.Int(), b.Int(), b.Any()}), ToImage);
+  app.Function("hear", b.Returns(b.Any()).Takes({b.Any()}), Hear);
+  app.Function("widthHeard", b.Returns(b.Int()), WidthHeard);
+  app.Function("toImageSync", b.Returns(b.Any()).Takes({b.Int()}), ToImageSync);
+  app.Function("bytesCount", b.Returns(b.Int()).Takes({b.Any()}), BytesCount);
   app.Function("misuse", b.Returns(b.String()), Misuse);
   ui::DeclareUiLibrary(b, {});
 }
