@@ -2,7 +2,7 @@
 // lies in the same layer, not with the page.
 #include <benchmark/benchmark.h>
 
-#include "framework/tests/host.h"
+#include "framework/tests/swiper.h"
 
 namespace host {
 namespace {
@@ -87,6 +87,21 @@ void AppendedRows(benchmark::State& state) {
   state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(AppendedRows)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+// Under a finger. What isn't near costs next to nothing.
+void MovingSwiper(benchmark::State& state) {
+  Window window(1, 2, 200, 100);
+  swiper::Swiper swiper(window, swiper::Colors(static_cast<int>(state.range(0))), {});
+  window.Show(swiper);
+  window.Settle();
+  window.Point(ui::PointerPhase::kDown, 190, 50);
+  int step = 0;
+  for (auto _ : state) {
+    window.Point(ui::PointerPhase::kMove, 150 - ++step % 100, 50);
+    window.Frame();
+  }
+}
+BENCHMARK(MovingSwiper)->Arg(3)->Arg(100)->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace host

@@ -32,6 +32,8 @@ class Painter {
                              const std::function<void(ui::Ref<ui::SceneBuilder>)>& add);
   // A layer with its place, in a scene: what the object does to its content, then the content.
   static void AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Point place);
+  // It will be made anew when it is needed, from the pictures.
+  static void DropLayer(RenderObject& object) { object.content_ = {}; }
 
  private:
   ui::Ref<ui::SceneBuilder> scene_;

@@ -10,10 +10,13 @@ namespace framework {
 
 void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
   if (PaintsBehind()) Painter(scene).PaintAll(*this);
+  const std::vector<Place> places = Places();
+  DropFarLayers(places);
   // The children's handlers may take one of them out.
-  for (const Place& place : Places()) {
+  for (const Place& place : places) {
     RenderObject& child = *place.child;
-    if (child.parent() != this || child.IsGone() || !(place.opacity > 0)) continue;
+    if (!place.is_near || child.parent() != this || child.IsGone() || !(place.opacity > 0))
+      continue;
     int pushed = 1;
     if (place.clip) {
       ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(), *place.clip, true);
@@ -29,6 +32,16 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
     for (; pushed > 0; --pushed) ui::SceneBuilder_pop(scene);
   }
   if (!PaintsBehind()) Painter(scene).PaintAll(*this);
+}
+
+void PlacedChildren::DropFarLayers(const std::vector<Place>& places) {
+  const auto is_near = [&](const RenderObject* child) {
+    return std::ranges::any_of(
+        places, [&](const Place& place) { return place.child == child && place.is_near; });
+  };
+  for (const Place& place : places) {
+    if (!place.is_near && !is_near(place.child)) Painter::DropLayer(*place.child);
+  }
 }
 
 bool PlacedChildren::HitTest(HitPath& path, Point point) const {

@@ -13,6 +13,7 @@ struct Place {
   TransformationMatrix matrix{};
   float opacity = 1;
   std::optional<ui::RRect> clip{};
+  bool is_near = true;  // to what is seen; a child that isn't anywhere keeps no layer
 };
 
 // Shows its children where FindPlaces says. Composing, touches and geometry follow the same list;
@@ -36,6 +37,8 @@ class PlacedChildren : public RenderObject {
   void MarkMoved() { MarkContentChanged(); }
 
  private:
+  static void DropFarLayers(const std::vector<Place>& places);
+
   std::vector<Place> Places() const {
     std::vector<Place> places;
     FindPlaces(places);

@@ -198,11 +198,12 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     const Children items = children();
     const int count = static_cast<int>(items.size());
     if (count == 0) return;
-    const double room = Room();
+    const double room = Room(), cached = std::max(0.f, FiniteOr(props_.cache_extent, 0));
     const auto add = [&](int page) {
       double start = page * room - offset_;
       if (IsReversed()) start = Length() - start - room;
       Place& place = places.emplace_back(Place{items[ItemOf(page)]});
+      place.is_near = start + room > -cached && start < Length() + cached;
       place.matrix.Translate3d(props_.vertical ? 0 : start, props_.vertical ? start : 0, 0);
     };
     if (!IsCircular()) {

@@ -3,64 +3,17 @@
 #include <random>
 #include <thread>
 
-#include "framework/tests/host.h"
+#include "framework/tests/swiper.h"
 
 namespace host {
 namespace {
 
-using Changes = std::vector<std::pair<uint32_t, uint8_t>>;  // page and source
-struct Scrolled {
-  double offset;
-  uint8_t state;
-};
-Changes changes;
-std::vector<Scrolled> reports;
-
-constexpr uint32_t kColors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFF00, 0xFF00FFFF};
-
-// A swiper of 200 x 100 that fills its page.
-class Swiper : public Element {
- public:
-  Swiper(Window& window, int pages, SwiperProps props) : Element(window), props_(std::move(props)) {
-    changes.clear();
-    reports.clear();
-    Width(200).Height(100);
-    for (int i = 0; i < pages; ++i) {
-      items.push_back(std::make_unique<Element>(window));
-      items.back()->Color(kColors[i % 5]);
-      BONodeStyleSetHeightPercentage(items.back()->node, 1);
-      BONodeStyleSetWidthPercentage(items.back()->node, 1);
-    }
-  }
-  const Held& swiper() const { return parts_[kContent]; }
-
-  std::vector<std::unique_ptr<Element>> items;
-
- private:
-  Dart_Handle Make(Part part, Dart_Handle child) override {
-    if (part != kContent) return Element::Make(part, child);
-    std::vector<Dart_Handle> nodes;
-    for (auto& item : items) {
-      item->Mount();
-      nodes.push_back(item->object);
-    }
-    const SwiperHandlers handlers{.page_changed =
-                                      [](Peer, uint32_t page, uint8_t source) {
-                                        changes.push_back({page, source});
-                                      },
-                                  .scroll =
-                                      [](Peer, double offset, uint8_t state) {
-                                        reports.push_back({offset, state});
-                                      }};
-    return window.Call<Slot::kMountSwiperRenderObject>(this, props_, GestureRecognizers(), handlers,
-                                                       window.List(nodes));
-  }
-
-  const SwiperProps props_;
-};
+using namespace swiper;
 
 struct Fixture {
-  explicit Fixture(int pages, SwiperProps props = {}) : swiper(window, pages, std::move(props)) {
+  explicit Fixture(int pages, SwiperProps props = {}) : Fixture(Colors(pages), std::move(props)) {}
+  Fixture(const std::vector<uint32_t>& colors, SwiperProps props)
+      : swiper(window, colors, std::move(props)) {
     window.Show(swiper);
     window.Settle();
   }
@@ -220,22 +173,73 @@ TEST(SwiperTest, LateFramesAndTapsDoNotEndAutoplay) {
   EXPECT_EQ((Changes{{1, 1}}), changes);
 }
 
-// Whatever has happened to it: at rest it looks like a new one with the same page.
+// As long as it waits, nothing is drawn.
+TEST(SwiperTest, PagesTurnByThemselvesUnlessSomethingHoldsThem) {
+  Fixture fixture(3,
+                  {.autoplay = true, .interval = 200, .duration = 50, .easing_function = "ease"});
+  Window& window = fixture.window;
+  // Frames come when they are asked for, in real time.
+  const auto wait = [&](int ms) {
+    const auto end = base::TimePoint::Now() + std::chrono::milliseconds(ms);
+    while (base::TimePoint::Now() < end) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(4));
+      window.now = base::TimePoint::Now() + std::chrono::milliseconds(-16);
+      window.Frame();
+    }
+  };
+  const auto wait_for = [&](size_t count) {
+    for (int i = 0; i < 100 && changes.size() < count; ++i) wait(10);
+  };
+  wait_for(1);
+  const int frames = window.frames_drawn;
+  wait(100);
+  EXPECT_GE(frames + 1, window.frames_drawn);
+  wait_for(3);
+  EXPECT_EQ((Changes{{1, 1}, {2, 1}, {0, 1}}), changes);
+
+  window.Point(ui::PointerPhase::kDown, 100, 50);
+  wait(500);
+  window.Point(ui::PointerPhase::kUp, 100, 50);
+  EXPECT_EQ(3u, changes.size());
+
+  Element above(window);
+  above.Width(200).Height(100);
+  window.Show(above, RouteType::kNavigateTo, 2);
+  wait(600);  // until it has come
+  const size_t before = changes.size();
+  wait(500);
+  EXPECT_EQ(before, changes.size());
+  window.Call<Slot::kPopPages>(1, false, 0u);
+  wait_for(before + 1);
+  EXPECT_EQ(before + 1, changes.size());
+}
+
+// Whatever has happened to it: at rest it looks like a new one with the same page, and is touched
+// like it.
 TEST(SwiperTest, AtRestItIsAsIfBuiltAnew) {
   std::mt19937 random(3);
-  for (int round = 0; round < 8; ++round) {
-    SwiperProps props{
-        .vertical = false, .circular = random() % 2 == 0, .snap_to_edge = random() % 2 == 0};
+  for (int round = 0; round < 16; ++round) {
+    SwiperProps props{.circular = random() % 2 == 0, .snap_to_edge = random() % 2 == 0};
+    std::vector<uint32_t> colors = Colors(4);
     std::optional<Fixture> fixture;
-    fixture.emplace(4, props);
-    auto& [window, swiper] = *fixture;
+    fixture.emplace(colors, props);
+    std::vector<std::unique_ptr<Element>> dropped;
+    size_t heard = 0;
+    const auto hear = [&] {
+      if (changes.size() > heard) props.current = changes.back().first;
+      heard = changes.size();
+    };
     for (int step = 0; step < 25; ++step) {
-      switch (random() % 5) {
+      auto& [window, swiper] = *fixture;
+      const size_t at = random() % colors.size();
+      switch (random() % 8) {
         case 0:
-          window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), int(random() % 4));
+          props.current = random() % 5;
+          window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), props.current);
           break;
         case 1:
-          window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), int(random() % 4));
+          props.current = random() % 5;
+          window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), props.current);
           break;
         case 2:
           props.previous_margin = random() % 40;
@@ -245,20 +249,51 @@ TEST(SwiperTest, AtRestItIsAsIfBuiltAnew) {
           props.next_margin = random() % 40;
           window.Call<Slot::kSwiperSetNextMargin>(swiper.swiper(), props.next_margin);
           break;
+        case 4:
+          props.circular = !props.circular;
+          window.Call<Slot::kSwiperSetCircular>(swiper.swiper(), props.circular);
+          break;
+        case 5: {
+          colors.insert(colors.begin() + at, random() | 0xFF000000);
+          auto item = swiper.NewItem(colors[at]);
+          item->Mount();
+          window.Call<Slot::kSwiperInsertChild>(swiper.swiper(), item->object,
+                                                swiper.items[at]->object);
+          swiper.items.insert(swiper.items.begin() + at, std::move(item));
+          break;
+        }
+        case 6:
+          if (colors.size() == 1) break;
+          window.Call<Slot::kSwiperRemoveChild>(swiper.swiper(), swiper.items[at]->object);
+          dropped.push_back(std::move(swiper.items[at]));
+          swiper.items.erase(swiper.items.begin() + at);
+          colors.erase(colors.begin() + at);
+          break;
         default:
           fixture->Drag(10 + random() % 180, 10 + random() % 180, 1 + random() % 10, random() % 2);
       }
       for (int frames = random() % 5; frames > 0; --frames) window.Frame();
+      if (random() % 2) window.Settle();
+      hear();
     }
-    window.Settle();
-    const auto shown = window.Draw();
+    const auto look = [](Fixture& shown) {
+      std::vector<std::pair<uint32_t, ptrdiff_t>> seen;
+      const auto pixels = shown.window.Draw();
+      for (int x = 1; x < 200; x += 2) {
+        const auto hit = std::ranges::find(shown.swiper.items,
+                                           shown.window.Call<Slot::kHitTest>(double(x), 50.0),
+                                           [](const auto& item) { return item.get(); });
+        seen.emplace_back(pixels->At(x, 50), hit - shown.swiper.items.begin());
+      }
+      return seen;
+    };
+    fixture->window.Settle();
+    hear();
+    const auto seen = look(*fixture);
+    dropped.clear();
     fixture.reset();  // there is one window at a time
-    props.current = changes.empty() ? 0 : changes.back().first;
-    Fixture anew(4, props);
-    const auto expected = anew.window.Draw();
-    int different = 0;
-    for (int x = 0; x < 200; ++x) different += shown->At(x, 50) != expected->At(x, 50);
-    EXPECT_EQ(0, different) << round;
+    Fixture anew(colors, props);
+    EXPECT_EQ(look(anew), seen) << round;
   }
 }
 

@@ -1,10 +1,15 @@
 // Swipers, sheets, snapshots, shared elements.
 'use strict';
 const test = require('node:test');
-const { boot, page, el, frame, px, rect, h, drag, once, eq, RED, BLUE, WHITE } = require('./page.js');
+const { setTimeout: sleep } = require('node:timers/promises');
+const {
+  boot, page, el, frame, px, rect, h, drag, once, until, eq, RED, BLUE, WHITE,
+} = require('./page.js');
+
+let shell;
 
 test('a swiper shows the page that the script sets, and others beside it', async () => {
-  await boot({ width: 375, height: 667 });
+  ({ shell } = await boot({ width: 375, height: 667 }));
   const { root } = await page(1);
   const told = [];
   const w = el('swiper', 'width:200px;height:100px', root, { scrollWithAnimation: false });
@@ -73,4 +78,51 @@ test('a sheet is drawn up', async () => {
   room.scrollTo({ pixels: 150 });
   await frame();
   eq([px(100, 440), px(100, 460)], [WHITE, RED]);
+});
+
+// Pages bind `current` to the change event. A busy script hears of that when a finger has turned further.
+test('a script that repeats what it heard never turns pages back', async () => {
+  const { root } = await page(5);
+  const told = [];
+  let repeats = true;
+  const w = el('swiper', 'width:300px;height:100px', root);
+  for (let i = 0; i < 12; i++) el('view', 'height:100%', el('swiper-item', '', w));
+  w.onChangeEvent((...change) => {
+    told.push(change);
+    if (repeats) w.setAttribute('current', change[0]);
+  });
+  await frame();
+  const busy = (ms) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  const flick = (from, way, rest) => {
+    shell.dispatchTouchStartEvent(1, from, 50);
+    for (let i = 1; i <= 4; i++) {
+      busy(8);
+      shell.dispatchTouchMoveEvent(1, from + way * i / 4, 50);
+    }
+    busy(rest);
+    shell.dispatchTouchEndEvent(1, from + way, 50);
+  };
+  for (let i = 0; i < 5; i++) {
+    flick(250, -80, 0);
+    busy(700);
+    flick(250, -80, 0);
+    await sleep(700);
+  }
+  await frame();
+  eq(told, told.map((_, i) => [i + 1, 2]));
+  eq(told.length, 10);
+
+  repeats = false;
+  const change = async (start) => {
+    const heard = told.length;
+    start();
+    await until(() => told.length > heard, () => `nothing was told after ${told}`);
+    return told.at(-1);
+  };
+  eq(await change(() => w.setAttribute('current', 0)), [0, 0]);
+  // A finger catches the page on its way and takes it back.
+  w.setAttribute('current', 1);
+  await sleep(80);
+  eq(await change(() => flick(20, 250, 80)), [0, 2]);
+  eq(await change(() => w.setAttribute('current', 1)), [1, 0]);
 });

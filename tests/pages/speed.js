@@ -52,6 +52,26 @@ test('speed', async () => {
   });
   row('frames while one box moves', (frames() - start) * 1000 / time, '/s');
 
+  const shown = el('snapshot', 'width:375px;height:600px;overflow:hidden');
+  el('view', 'height:600px;background-image:linear-gradient(#f00,#00f)', shown);
+  const longestFrame = async (between) => {
+    let seen = frames(), since = performance.now(), longest = 0;
+    for (let i = 0; i < 250; i++) {
+      box.updateStyle(`transform:translate(${i}px,0)`);
+      between(i);
+      await sleep(2);
+      if (frames() === seen) continue;
+      longest = Math.max(longest, performance.now() - since);
+      seen = frames();
+      since = performance.now();
+    }
+    return longest;
+  };
+  await frame();
+  row('longest frame while one box moves', await longestFrame(() => {}), 'ms');
+  row('longest frame while PNGs are made, too',
+    await longestFrame((i) => i % 25 === 0 && shown.takeSnapshot(1, 1, () => {})), 'ms');
+
   row(`${NODES} rows more, with a text each`, await passed(async () => {
     fill(NODES * 2);
     await frame();
