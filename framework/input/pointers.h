@@ -45,6 +45,7 @@ class Pointers {
   void Visit(vm::Visitor& visitor) const;
   void Handle(const ui::PointerData& event);
   Contest& contest() { return contest_; }
+  bool HasFingers() const { return !fingers_.empty(); }  // down
 
  private:
   struct Finger {

@@ -248,7 +248,7 @@ void PageStack::Hold() {
   TellListener();
 }
 
-void PageStack::Release(bool closes) {
+void PageStack::LetGo(bool closes) {
   if (!movement_ || !movement_->by_finger) return;
   movement_->by_finger = false;
   movement_->from = movement_->progress;
@@ -266,22 +266,44 @@ bool PageStack::Wants(const Drag& drag) const {
          !movement_ && pages_.size() > 1;
 }
 
-void PageStack::Move(const Drag& drag) {
+void PageStack::Move(const Drag& drag) { DragBack((drag.place.x - drag.start.x) / size().width); }
+void PageStack::End(const Drag& drag) { EndDrag(drag.velocity.x); }
+
+void PageStack::DragBack(double way) {
+  way_back_ = std::clamp(way, 0.0, 1.0);
   if (!top() || top()->is_intercepted) return;
   Hold();
-  if (movement_ && movement_->by_finger) {
-    SetProgress(1 - (drag.place.x - drag.start.x) / size().width);
-  }
+  if (movement_ && movement_->by_finger) SetProgress(1 - way_back_);
 }
 
-void PageStack::End(const Drag& drag) {
-  const double way = (drag.place.x - drag.start.x) / size().width;
-  const bool closes = drag.velocity.x > kThrow || (way > 0.5 && drag.velocity.x > -kThrow);
+void PageStack::EndDrag(double speed) {
+  const double way = std::exchange(way_back_, 0);
+  const bool closes = speed > kThrow || (way > 0.5 && speed > -kThrow);
   if (top() && top()->is_intercepted) {
     if (closes) vm::CallHandler(OnNavigateBackIntercept, window().runtime(), top()->id());
     return;
   }
-  Release(closes);
+  LetGo(closes);
+}
+
+// No wheel and no glide closes a page.
+bool PageStack::CanMove(double way) const {
+  if (way > 0) return way_back_ > 0;
+  return pages_.size() > 1 && window().pointers().HasFingers() &&
+         (!movement_ || movement_->by_finger);
+}
+
+double PageStack::MoveBy(double way) {
+  if (!CanMove(way)) return way;
+  const double wanted = way_back_ - way / size().width;
+  DragBack(wanted);
+  return (way_back_ - wanted) * size().width;
+}
+
+bool PageStack::Release(double speed) {
+  if (!(way_back_ > 0)) return false;
+  EndDrag(-speed);
+  return true;
 }
 
 void PageStack::StartUserGesture() { Hold(); }
@@ -293,11 +315,11 @@ void PageStack::UpdateRouteAnimation(int32_t page_id, double progress) {
   if (movement_ && movement_->by_finger && std::isfinite(progress)) SetProgress(progress);
 }
 
-void PageStack::StopUserGesture() { Release(false); }
+void PageStack::StopUserGesture() { LetGo(false); }
 
 void PageStack::NavigatorPop() {
   Hold();
-  Release(true);
+  LetGo(true);
 }
 
 // ---- Painting -------------------------------------------------------------------------------

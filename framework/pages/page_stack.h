@@ -4,6 +4,7 @@
 
 #include "framework/input/pointers.h"
 #include "framework/pages/page.h"
+#include "framework/scroll/scroll_partner.h"
 
 namespace framework {
 
@@ -31,7 +32,7 @@ class PageListener {
 //
 // Each navigation that has a callback id is reported as done exactly once, in order, with the frame
 // that shows its end. A navigation that arrives during a movement ends that one first.
-class PageStack final : public RenderObject, public DragTaker {
+class PageStack final : public RenderObject, public DragTaker, public ScrollPartner {
  public:
   PageStack() : RenderObject(LayoutRole::kHost) {}
   void Visit(vm::Visitor& visitor) const override;
@@ -70,6 +71,14 @@ class PageStack final : public RenderObject, public DragTaker {
     if (listener_) listener_->Touched();
   }
 
+  // A scroll view at its start, whose finger goes on, moves the page back.
+  ScrollPartner* scroll_partner(AssociativeContainer kind) override {
+    return kind == AssociativeContainer::kPopGesture ? this : nullptr;
+  }
+  bool CanMove(double way) const override;
+  double MoveBy(double way) override;
+  bool Release(double speed) override;
+
  private:
   struct Movement {
     Page* upper;
@@ -89,7 +98,10 @@ class PageStack final : public RenderObject, public DragTaker {
   void StartMovement(Movement movement);
   void TellListener();
   void Hold();
-  void Release(bool closes);
+  void LetGo(bool closes);
+  // By a finger: how far the page is back, as a share of its width.
+  void DragBack(double way);
+  void EndDrag(double speed);
   void SetProgress(double progress);
   void EndMovement();
   void UpdateShown();
@@ -101,6 +113,7 @@ class PageStack final : public RenderObject, public DragTaker {
   Page* tab_bar_ = nullptr;
   PageListener* listener_ = nullptr;
   std::optional<Movement> movement_;
+  double way_back_ = 0;  // of a drag; a page that wants to be asked doesn't follow it
   std::vector<uint32_t> done_;
 };
 

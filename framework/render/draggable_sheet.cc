@@ -5,17 +5,20 @@
 
 #include "framework/input/pointers.h"
 #include "framework/scroll/physics.h"
+#include "framework/scroll/scroll_partner.h"
 #include "framework/window.h"
 
 namespace framework {
 
 namespace {
 constexpr double kDragSlop = 18;  // points
+// A list or wheel that has moved the sheet may go on until then; only afterwards it comes to rest.
+constexpr TimeDelta kPause = std::chrono::milliseconds(200);
 }  // namespace
 
 // A sheet at the lower edge of its room, which a finger or a script draws up. Its height is a share
 // of the room.
-class RenderDraggableSheet final : public RenderObject, public DragTaker {
+class RenderDraggableSheet final : public RenderObject, public DragTaker, public ScrollPartner {
  public:
   RenderDraggableSheet(Peer peer, const DraggableSheetProps& props, OnSizeUpdate on_size_update,
                        RenderObject* child)
@@ -24,7 +27,7 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker {
         props_(props),
         on_size_update_(on_size_update) {
     AdoptChild(child);
-    share_ = Limited(props.initial_child_size);
+    share_ = told_share_ = Limited(props.initial_child_size);
   }
 
   // --- Layout ---
@@ -68,11 +71,38 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker {
       Begin(kGlide);
     }
   }
-  void Touched() override { movement_ = kNone; }
+  void Touched() override {
+    is_touched_ = true;
+    movement_ = kNone;
+  }
   void Released() override {
-    if (movement_ == kNone && props_.snap && NearestRest(share_) != share_) {
-      SpringTo(NearestRest(share_), 0);
-    }
+    is_touched_ = false;
+    ComeToRest();
+  }
+
+  // --- Together with a list in it ---
+
+  ScrollPartner* scroll_partner(AssociativeContainer kind) override {
+    return kind == AssociativeContainer::kDraggableSheet ? this : nullptr;
+  }
+  bool CanMove(double way) const override {
+    return way > 0 ? share_ < Largest() : share_ > Least();
+  }
+  double MoveBy(double way) override {
+    if (!(size().height > 0) || !CanMove(way)) return way;
+    movement_ = kNone;
+    const double wanted = share_ + way / size().height;
+    MoveTo(wanted);
+    rests_at_ = TimePoint::Now() + kPause;
+    AnimateAfter(kPause);
+    return (wanted - share_) * size().height;
+  }
+  bool Release(double speed) override {
+    if (!props_.snap || (speed >= 0 && share_ == Largest())) return false;
+    const double height = size().height;
+    const double rest = NearestRest(Glide{share_ * height, speed}.End() / height);
+    if (rest != share_) SpringTo(rest, speed);
+    return true;
   }
 
   // --- Scripts ---
@@ -103,24 +133,12 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker {
   }
 
   bool Animate(TimePoint now) override {
-    if (movement_ == kNone) return false;
-    if (!started_) started_ = now;
-    const double seconds = std::chrono::duration<double>(now - *started_).count();
-    const double height = size().height;
-    bool is_done = true;
-    double share = to_;
-    if (movement_ == kGlide) {
-      is_done = seconds >= glide_.Duration();
-      share = glide_.At(seconds) / height;
-    } else if (movement_ == kSpring) {
-      is_done = spring_.Done(seconds);
-      share = spring_.At(seconds) / height;
-    } else if (seconds < duration_) {
-      is_done = false;
-      share = from_ + (to_ - from_) * easing_->GetValue(seconds / duration_);
+    if (movement_ != kNone) Step(now);
+    // A busy thread begins its frames late: their time may lie before that of the alarm.
+    if (rests_at_ && TimePoint::Now() >= *rests_at_) ComeToRest();
+    if (std::exchange(told_share_, share_) != share_ && on_size_update_) {
+      vm::CallHandler(on_size_update_, peer_, share_ * size().height, share_);
     }
-    MoveTo(share);
-    if (is_done || (movement_ == kGlide && share != share_)) movement_ = kNone;
     return movement_ != kNone;
   }
 
@@ -147,6 +165,31 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker {
 
   // --- Movement ---
 
+  void ComeToRest() {
+    rests_at_.reset();
+    if (is_touched_ || movement_ != kNone || !props_.snap) return;
+    const double rest = NearestRest(share_);
+    if (rest != share_) SpringTo(rest, 0);
+  }
+  void Step(TimePoint now) {
+    if (!started_) started_ = now;
+    const double seconds = std::chrono::duration<double>(now - *started_).count();
+    const double height = size().height;
+    bool is_done = true;
+    double share = to_;
+    if (movement_ == kGlide) {
+      is_done = seconds >= glide_.Duration();
+      share = glide_.At(seconds) / height;
+    } else if (movement_ == kSpring) {
+      is_done = spring_.Done(seconds);
+      share = spring_.At(seconds) / height;
+    } else if (seconds < duration_) {
+      is_done = false;
+      share = from_ + (to_ - from_) * easing_->GetValue(seconds / duration_);
+    }
+    MoveTo(share);
+    if (is_done || (movement_ == kGlide && share != share_)) movement_ = kNone;
+  }
   void Begin(Movement movement) {
     movement_ = movement;
     started_.reset();
@@ -167,15 +210,16 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker {
     if (share == share_) return;
     share_ = share;
     MarkNeedsLayout();
-    if (on_size_update_) vm::CallHandler(on_size_update_, peer_, share * size().height, share);
+    StartAnimating();  // tells it with the next frame
   }
 
   const Peer peer_;
   DraggableSheetProps props_;
   const OnSizeUpdate on_size_update_;
 
-  double share_ = 0;
-  bool has_moved_ = false;
+  double share_ = 0, told_share_ = 0;
+  bool has_moved_ = false, is_touched_ = false;
+  std::optional<TimePoint> rests_at_;                    // unless it moves again before
   std::optional<std::pair<double, double>> drag_start_;  // place of the finger, share
 
   Movement movement_ = kNone;

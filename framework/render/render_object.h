@@ -14,6 +14,8 @@ using ui::Point;
 
 class DragTaker;
 class Painter;
+class RenderStickyHeader;
+class ScrollPartner;
 class Window;
 
 // The objects under a point, innermost first, each with the point in its box.
@@ -42,6 +44,16 @@ struct VisiblePart {
   float before = 0, behind = 0;  // how far around that everything has to be ready
   float across = 0;
   bool horizontal = false;
+  bool reversed = false;      // the start is at the right, or at the bottom
+  bool first_on_top = false;  // of what overlaps
+  // Who sticks to the edge of the window enters itself.
+  std::vector<RenderStickyHeader*>* sticky = nullptr;
+
+  // In a box of this length: what lies `start` points from its start.
+  Point PlaceOf(double start, double length, double box_length, double beside) const {
+    const double along = reversed ? box_length - start - length : start;
+    return horizontal ? Point{along, beside} : Point{beside, along};
+  }
 };
 
 // What stands behind the elements of a page and the widgets around them.
@@ -128,6 +140,8 @@ class RenderObject : public vm::NativeObject {
   virtual bool HitTest(HitPath& path, Point point) const;
   // Those of its own who may want a drag that begins in it.
   virtual void ListDragTakers(std::vector<DragTaker*>& /*takers*/) {}
+  // For scroll views in it that are tied to a container of this kind.
+  virtual ScrollPartner* scroll_partner(AssociativeContainer /*kind*/) { return nullptr; }
 
   // It has come into a window, or left it: told with the next frame, for who has really come or
   // gone.

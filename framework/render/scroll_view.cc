@@ -8,13 +8,16 @@
 #include "framework/paint/painter.h"
 #include "framework/render/box_shape.h"
 #include "framework/scroll/section.h"
+#include "framework/scroll/sticky.h"
 #include "framework/window.h"
 
 namespace framework {
 
 namespace {
 
-constexpr uint8_t kList = 2;  // the type whose rows are mounted late
+constexpr uint8_t kList = 2,
+                  kNested = 4;      // the types whose rows are mounted late, and in two parts
+constexpr uint8_t kFirstOnTop = 1;  // a paint order
 constexpr float kMinDrag = 18;
 constexpr float kMostReach = 5000;
 constexpr int kLayoutRounds = 5;
@@ -43,6 +46,7 @@ void RenderScrollView::Visit(vm::Visitor& visitor) const {
   late_.Visit(visitor);
   visitor.Visit(header_);
   if (wanted_row_) visitor.Visit(wanted_row_->row);
+  for (const RenderObject* header : sticky_) visitor.Visit(header);
 }
 
 // ---- Layout ---------------------------------------------------------------------------------
@@ -70,6 +74,7 @@ void RenderScrollView::Layout(Size size) {
     anchor = FindAnchor();
   }
   holds_position_ = false;
+  StickHeaders();
   if (std::exchange(is_new_, false)) {
     if (props_.refresher_triggered) Refresh(true, 0, "");
     if (props_.two_level_triggered) ShowTwoLevel(true, 0, "");
@@ -88,24 +93,51 @@ void RenderScrollView::LayOutRows() {
                                   : size().width - padding.left - padding.right;
   const float reach =
       std::isfinite(props_.cache_extent) ? std::clamp(props_.cache_extent, 0.f, kMostReach) : 0;
-  float length = horizontal ? padding.left : padding.top;
+  const VisiblePart part{.length = horizontal ? size().width : size().height,
+                         .before = reach,
+                         .behind = reach,
+                         .across = std::max(across, 0.f),
+                         .horizontal = horizontal,
+                         .reversed = props_.reverse,
+                         .first_on_top = props_.paint_order == kFirstOnTop,
+                         .sticky = &sticky_};
+  sticky_.clear();
+  float before = horizontal ? padding.left : padding.top;
+  float behind = horizontal ? padding.right : padding.bottom;
+  if (props_.reverse) std::swap(before, behind);
+  float length = before;
+  std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
     if (child->parent() != this || child == header_) continue;
-    const float own = child->LayoutPart({.start = static_cast<float>(main().offset() - length),
-                                         .length = horizontal ? size().width : size().height,
-                                         .before = reach,
-                                         .behind = reach,
-                                         .across = std::max(across, 0.f),
-                                         .horizontal = horizontal});
-    child->PutAt(horizontal ? Point{length, padding.top} : Point{padding.left, length});
-    length += own;
+    VisiblePart own = part;
+    own.start = static_cast<float>(main().offset() - length);
+    rows.emplace_back(child, child->LayoutPart(own));
+    length += rows.back().second;
   }
-  length += horizontal ? padding.right : padding.bottom;
+  length += behind;
   content_ = horizontal ? Size{std::max(length, size().width), size().height}
                         : Size{size().width, std::max(length, size().height)};
+  const float all = horizontal ? content_.width : content_.height;
+  float start = before;
+  for (const auto& [row, own] : rows) {
+    row->PutAt(part.PlaceOf(start, own, all, horizontal ? padding.top : padding.left));
+    start += own;
+  }
   if (header_ && header_->parent() == this) {
     const float own = header_->LayoutPart({.length = size().height, .across = size().width});
-    header_->PutAt({0, -own});
+    header_->PutAt({0, props_.reverse ? all : -own});
+  }
+}
+
+// Headers stay at the edge of the window; scripts hear of it with the next frame.
+void RenderScrollView::StickHeaders() {
+  for (RenderStickyHeader* header : sticky_) {
+    if (!IsBelow(*header)) continue;
+    const RenderObject& section = *header->parent();
+    const Size box = &section == this ? content_ : section.size();
+    header->Stick(main().offset() - (&section == this ? 0 : StartOf(section)),
+                  IsHorizontal() ? box.width : box.height);
+    if (header->HasNews()) StartAnimating();
   }
 }
 
@@ -115,29 +147,35 @@ void RenderScrollView::LayOutRows() {
 RenderScrollView::Anchor RenderScrollView::FindAnchor() const {
   const double seen = main().offset();
   if (!holds_position_ && (!props_.scroll_anchoring || !(seen > 0))) return {};
-  double start = 0;
   for (const RenderObject* row = first_row(); row;) {
     const double length = IsHorizontal() ? row->size().width : row->size().height;
-    const double place = start + (IsHorizontal() ? row->place().x : row->place().y);
-    const auto* section = dynamic_cast<const RenderSection*>(row->parent());
-    if (!(length > 0) || place + length <= seen || (section && !section->IsNear(*row))) {
+    const double start = StartOf(*row);
+    if (!(length > 0) || start + length <= seen || dynamic_cast<const RenderStickyHeader*>(row)) {
       row = row->next_sibling();
-    } else if (dynamic_cast<const RenderSection*>(row) && row->first_child()) {
-      start = place;
-      row = row->first_child();
-    } else {
-      return {row, place - seen};
+      continue;
     }
+    const auto* section = dynamic_cast<const RenderSection*>(row);
+    const RenderObject* inner = section ? section->FirstRowBehind(seen - start) : nullptr;
+    if (!inner) return {row, start - seen};
+    row = inner;
   }
   return {};
 }
 
 double RenderScrollView::StartOf(const RenderObject& row) const {
-  double start = 0;
+  const Point place = PlaceInContent(row);
+  const double along = IsHorizontal() ? place.x : place.y;
+  if (!props_.reverse) return along;
+  return IsHorizontal() ? content_.width - along - row.size().width
+                        : content_.height - along - row.size().height;
+}
+
+Point RenderScrollView::PlaceInContent(const RenderObject& row) const {
+  Point place;
   for (const RenderObject* object = &row; object && object != this; object = object->parent()) {
-    start += IsHorizontal() ? object->place().x : object->place().y;
+    place = {place.x + object->place().x, place.y + object->place().y};
   }
-  return start;
+  return place;
 }
 
 bool RenderScrollView::IsBelow(const RenderObject& row) const {
@@ -222,10 +260,38 @@ void RenderScrollView::RefreshLateChildren() {
 void RenderScrollView::Paint(Painter& painter) {
   if (refresher_.IsEnabled()) {
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {
+      if (props_.reverse) {
+        ui::Canvas_translate(canvas, 0, content_.height);
+        ui::Canvas_scale(canvas, 1, -1);
+      }
       refresher_.Draw(canvas, size, header_, lit_dot_);
     });
   }
-  RenderObject::Paint(painter);
+  const Children rows = FromBackToFront();
+  for (RenderObject* row : rows) {
+    if (row->parent() == this) painter.Paint(*row, row->place());
+  }
+  for (RenderStickyHeader* header : std::vector(sticky_)) {
+    if (IsBelow(*header)) painter.Paint(*header, PlaceInContent(*header));
+  }
+}
+
+// But for those that stick: they lie above all rows, the later ones above the others.
+Children RenderScrollView::FromBackToFront() const {
+  Children rows;
+  for (RenderObject* row = first_row(); row; row = row->next_sibling()) {
+    if (!dynamic_cast<RenderStickyHeader*>(row)) rows.push_back(row);
+  }
+  if (props_.paint_order == kFirstOnTop) std::ranges::reverse(rows);
+  if (header_ && header_->parent() == this) rows.insert(rows.begin(), header_);
+  return rows;
+}
+
+// Where the window begins in the content.
+Point RenderScrollView::WindowStart() const {
+  if (!props_.reverse) return shown_;
+  return IsHorizontal() ? Point{content_.width - size().width - shown_.x, shown_.y}
+                        : Point{shown_.x, content_.height - size().height - shown_.y};
 }
 
 int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
@@ -237,29 +303,38 @@ int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
                                   {0, 0, size.width, size.height}, false);
     ++pushed;
   }
+  const Point start = WindowStart();
   ui::SceneBuilder_pushOffset(
       scene, ui::Make<ui::EngineLayer>(),
-      {-std::round(x_.offset() * ratio) / ratio, -std::round(y_.offset() * ratio) / ratio});
+      {-std::round(start.x * ratio) / ratio, -std::round(start.y * ratio) / ratio});
   return pushed;
 }
 
 void RenderScrollView::ToParent(TransformationMatrix& matrix) const {
   RenderObject::ToParent(matrix);
-  matrix.Translate3d(-x_.offset(), -y_.offset(), 0);
+  matrix.Translate3d(-WindowStart().x, -WindowStart().y, 0);
 }
 
 bool RenderScrollView::ClipsTo(Rect& clip) const {
-  clip = {static_cast<float>(x_.offset()), static_cast<float>(y_.offset()), size().width,
-          size().height};
+  const Point start = WindowStart();
+  clip = {static_cast<float>(start.x), static_cast<float>(start.y), size().width, size().height};
   return !props_.disable_clip;
 }
 
 // A finger on the empty part of the content moves it, too.
 bool RenderScrollView::HitTest(HitPath& path, Point point) const {
-  const Point in_view{point.x - x_.offset(), point.y - y_.offset()};
+  const Point in_view{point.x - WindowStart().x, point.y - WindowStart().y};
   const bool is_inside = Contains(in_view);
   if (!is_inside && !props_.disable_clip) return false;
-  const bool hits = RenderObject::HitTest(path, point);
+  const auto is_hit = [&](const RenderObject* row) {
+    const Point start = PlaceInContent(*row->parent());
+    return HitTestChild(path, *row, {point.x - start.x, point.y - start.y});
+  };
+  const Children rows = FromBackToFront();
+  const bool hits =
+      std::any_of(sticky_.rbegin(), sticky_.rend(),
+                  [&](const RenderObject* header) { return IsBelow(*header) && is_hit(header); }) ||
+      std::any_of(rows.rbegin(), rows.rend(), is_hit);
   if (hits || is_inside) path.Add(*this, in_view);
   return hits;
 }
@@ -275,6 +350,7 @@ void RenderScrollView::Moved() {
   const Point offset{x_.offset(), y_.offset()};
   if (offset.x == shown_.x && offset.y == shown_.y) return;
   shown_ = offset;
+  StickHeaders();
   MarkLayerChanged();
   if (has_sections_ && !window().is_laying_out()) MarkNeedsLayout();
   StartAnimating();  // tells it with the next frame
@@ -282,6 +358,7 @@ void RenderScrollView::Moved() {
 
 // Start and end are told once for a movement, however it went on.
 bool RenderScrollView::Animate(TimePoint now) {
+  ShareGlide(now);
   for (Axis* axis : {&x_, &y_}) {
     if (axis->IsMoving()) Step(*axis, axis->At(now), false);
   }
@@ -291,9 +368,12 @@ bool RenderScrollView::Animate(TimePoint now) {
     reported_ = shown_;
     ReportEnds();
   }
+  for (RenderStickyHeader* header : std::vector(sticky_)) {
+    if (header->HasNews()) header->Tell();
+  }
   const bool has_more_to_tell = refresher_.Tell();
   LightDots(now);
-  const bool goes_on = x_.IsMoving() || y_.IsMoving();
+  const bool goes_on = x_.IsMoving() || y_.IsMoving() || std::exchange(was_led_, false);
   if (is_moving_ && !goes_on && !x_.IsHeld() && !y_.IsHeld()) {
     is_moving_ = false;
     Report(handlers_.scroll_end);
@@ -308,8 +388,8 @@ void RenderScrollView::Report(OnScroll handler) {
                                .scroll_left = shown_.x,
                                .scroll_width = content_.width,
                                .scroll_height = content_.height,
-                               .delta_x = reported_.x - shown_.x,
-                               .delta_y = reported_.y - shown_.y,
+                               .delta_x = Turned(reported_.x - shown_.x, x_),
+                               .delta_y = Turned(reported_.y - shown_.y, y_),
                                .is_drag = is_drag_});
 }
 
@@ -361,22 +441,27 @@ double RenderScrollView::MinDrag() const {
 bool RenderScrollView::Wants(const Drag& drag) const {
   if (!IsAlong(drag)) return false;
   const Axis& axis = drag.horizontal ? x_ : y_;
-  const double way = drag.horizontal ? drag.place.x - drag.start.x : drag.place.y - drag.start.y;
-  return axis.Limit(axis.offset() - way) != axis.offset();
+  const double way = drag.horizontal ? drag.start.x - drag.place.x : drag.start.y - drag.place.y;
+  if (axis.Limit(axis.offset() + Turned(way, axis)) != axis.offset()) return true;
+  const ScrollPartner* const partner = PartnerOf(axis);
+  return partner && partner->CanMove(way);
 }
 
 bool RenderScrollView::WantsPastEnd(const Drag& drag) const {
-  if (!IsAlong(drag)) return false;
-  const bool to_first = drag.horizontal ? drag.place.x > drag.start.x : drag.place.y > drag.start.y;
-  return (drag.horizontal ? x_ : y_).Pulls(to_first);
+  if (!IsAlong(drag) || leaves_drags_) return false;
+  const Axis& axis = drag.horizontal ? x_ : y_;
+  const double way = drag.horizontal ? drag.start.x - drag.place.x : drag.start.y - drag.place.y;
+  return axis.Pulls(Turned(way, axis) < 0);
 }
 
 void RenderScrollView::Move(const Drag& drag) {
-  const auto follow = [&](Axis& axis, double start, double place) {
+  const auto follow = [&](Axis& axis, double start, double end) {
     if (!ScrollsAlong(axis)) return;
     // The first points were needed to find out what the finger wants.
-    const double least = MinDrag();
-    if (!axis.IsHeld()) axis.Hold(start + std::clamp(place - start, -least, least));
+    const double least = MinDrag(), begin = start + std::clamp(end - start, -least, least);
+    const double place = Turned(end, axis);
+    if (!axis.IsHeld()) axis.Hold(Turned(begin, axis));
+    axis.Slip(Share(axis, axis.WayTo(place), true));
     Step(axis, axis.Under(place), true);
   };
   is_drag_ = true;
@@ -390,8 +475,9 @@ void RenderScrollView::End(const Drag& drag) {
   const bool opens = refresher_.LetGo();
   ComeBack();
   const auto throw_on = [&](Axis& axis, double speed) {
-    if (!ScrollsAlong(axis) || axis.IsMoving() || !(std::abs(speed) >= kLeastGlide)) return;
-    axis.GlideBy(std::clamp<double>(speed, -kFastestGlide, kFastestGlide),
+    if (!ScrollsAlong(axis) || axis.IsMoving() || ReleasePartner(axis, speed)) return;
+    if (!(std::abs(speed) >= kLeastGlide)) return;
+    axis.GlideBy(Turned(std::clamp<double>(speed, -kFastestGlide, kFastestGlide), axis),
                  props_.fast_deceleration ? kKeptSpeedFast : kKeptSpeed);
   };
   if (!opens) {
@@ -401,8 +487,19 @@ void RenderScrollView::End(const Drag& drag) {
   StartAnimating();
 }
 
-// A tap has caught it on its way back.
-void RenderScrollView::Released() { ComeBack(); }
+void RenderScrollView::Touched() {
+  Stop();
+  if (ScrollPartner* const partner = PartnerOf(main())) partner->LeaveDrags();
+}
+
+// A tap has caught it on its way back, or the content in it has moved it.
+void RenderScrollView::Released() {
+  leaves_drags_ = false;
+  x_.LetGo();
+  y_.LetGo();
+  ComeBack();
+  if (is_moving_) StartAnimating();
+}
 
 void RenderScrollView::ComeBack() {
   for (Axis* axis : {&x_, &y_}) {
@@ -414,12 +511,133 @@ void RenderScrollView::ComeBack() {
 
 bool RenderScrollView::Wheel(Point way) {
   if (!props_.scroll_enabled || refresher_.IsLocked()) return false;
-  const Point before = shown_;
   Stop();
   is_drag_ = false;
-  if (props_.scroll_x) Step(x_, x_.Limit(x_.offset() + way.x), false);
-  if (props_.scroll_y) Step(y_, y_.Limit(y_.offset() + way.y), false);
-  return shown_.x != before.x || shown_.y != before.y;
+  bool has_moved = false;
+  const auto turn = [&](Axis& axis, double way) {
+    if (!ScrollsAlong(axis) || way == 0) return;
+    const double step = Turned(way, axis), shared = Share(axis, step, false);
+    const double before = axis.offset();
+    Step(axis, axis.Limit(before + step - shared), false);
+    has_moved |= shared != 0 || axis.offset() != before;
+  };
+  turn(x_, way.x);
+  turn(y_, way.y);
+  return has_moved;
+}
+
+// ---- Together with the container around it --------------------------------------------------
+
+ScrollPartner* RenderScrollView::scroll_partner(AssociativeContainer kind) {
+  return kind == AssociativeContainer::kNestedScrollView && props_.type == kNested ? this : nullptr;
+}
+
+ScrollPartner* RenderScrollView::PartnerOf(const Axis& axis) const {
+  if (props_.associative_container == AssociativeContainer::kNone || &axis != &main()) {
+    return nullptr;
+  }
+  for (RenderObject* object = parent(); object; object = object->parent()) {
+    if (auto* partner = object->scroll_partner(props_.associative_container)) return partner;
+  }
+  return nullptr;
+}
+
+// Towards the container's end it goes first, then the content; back it is the other way round. What
+// both can't use pulls the container past its end, or else the content.
+double RenderScrollView::Share(Axis& axis, double step, bool by_finger) {
+  ScrollPartner* const partner = step != 0 ? PartnerOf(axis) : nullptr;
+  if (!partner) return 0;
+  double rest = step, shared = 0;
+  const auto pull = [&](double way) {
+    if (!partner->Pull(Turned(pulled_ + way, axis))) return;
+    pulled_ += way;
+    shared += way;
+    rest -= way;
+  };
+  const auto keep = [&](double most) {
+    if (most * rest > 0) rest -= std::abs(most) < std::abs(rest) ? most : rest;
+  };
+  const auto give = [&] {
+    const double left = Turned(partner->MoveBy(Turned(rest, axis)), axis);
+    shared += rest - left;
+    rest = left;
+  };
+  if (pulled_ * step < 0) pull(std::abs(pulled_) < std::abs(step) ? -pulled_ : step);
+  keep(axis.WayBack());
+  const double own = (step < 0 ? axis.First() : axis.Last()) - axis.Limit(axis.offset());
+  if (Turned(step, axis) > 0) {
+    give();
+    keep(own);
+  } else {
+    keep(own);
+    give();
+  }
+  if (by_finger && rest != 0) pull(rest);
+  return shared;
+}
+
+void RenderScrollView::ShareGlide(TimePoint now) {
+  Axis& axis = main();
+  const auto [way, speed] = axis.GlideAt(now);
+  if (way == 0) return;
+  const double shared = Share(axis, way, false), to = axis.offset() + way - shared;
+  axis.Slip(shared);
+  // Where neither can go on, the container bounces, if it does.
+  if (axis.Limit(to) != to && ReleasePartner(axis, Turned(speed, axis))) axis.Stop();
+}
+
+// True: it goes on by itself, and the content stays.
+bool RenderScrollView::ReleasePartner(Axis& axis, double speed) {
+  ScrollPartner* const partner = PartnerOf(axis);
+  if (!partner) return false;
+  if (std::exchange(pulled_, 0) != 0) speed = 0;
+  const double own = Turned(speed, axis);
+  // Whoever would move next in that direction is asked.
+  const bool content_goes = axis.Limit(axis.offset() + own) != axis.offset();
+  return !(content_goes && (speed < 0 || !partner->CanMove(speed))) && partner->Release(speed);
+}
+
+bool RenderScrollView::CanMove(double way) const {
+  const Axis& axis = main();
+  const double place = axis.Limit(axis.offset());  // pulled content can't go further
+  return props_.scroll_enabled && ScrollsAlong(axis) && !refresher_.IsLocked() &&
+         axis.Limit(place + Turned(way, axis)) != place;
+}
+
+double RenderScrollView::MoveBy(double way) {
+  if (!CanMove(way)) return way;
+  Axis& axis = main();
+  is_drag_ = window().pointers().HasFingers();
+  if (is_drag_ && !axis.IsHeld()) axis.Hold(0);
+  was_led_ = true;
+  const double step = Turned(way, axis);
+  const double wanted = axis.offset() + step - Share(axis, step, false);
+  Step(axis, axis.Limit(wanted), false);
+  return Turned(wanted - axis.offset(), axis);
+}
+
+bool RenderScrollView::Pull(double way) {
+  Axis& axis = main();
+  const double own = Turned(way, axis);
+  if (!props_.scroll_enabled || !ScrollsAlong(axis) || !axis.Pulls(own < 0)) return false;
+  if (!axis.IsHeld()) axis.Hold(0);
+  Step(axis, axis.Under(-own), true);
+  return true;
+}
+
+bool RenderScrollView::Release(double speed) {
+  Axis& axis = main();
+  axis.LetGo();
+  const bool opens = refresher_.LetGo();
+  ComeBack();
+  if (opens || axis.IsMoving()) return true;
+  // It has met its end, and bounces there.
+  if (CanMove(speed) || !axis.Pulls(Turned(speed, axis) < 0) || std::abs(speed) < kLeastGlide) {
+    return false;
+  }
+  axis.GlideBy(Turned(speed, axis), kKeptSpeed);
+  StartAnimating();
+  return true;
 }
 
 // ---- Changes --------------------------------------------------------------------------------
@@ -445,6 +663,16 @@ void RenderScrollView::SetPulls() {
 void RenderScrollView::SetPadding(EdgeInsets padding) {
   props_.padding = padding;
   MarkNeedsLayout();
+}
+void RenderScrollView::SetReverse(bool reverse) {
+  props_.reverse = reverse;
+  MarkNeedsLayout();
+  MarkNeedsPaint();
+}
+void RenderScrollView::SetPaintOrder(uint8_t order) {
+  props_.paint_order = order;
+  MarkNeedsLayout();
+  MarkContentChanged();
 }
 void RenderScrollView::SetScrollTop(float top) {
   MoveByScript({NAN, top}, props_.scroll_with_animation, 0, "ease");
@@ -575,6 +803,11 @@ void DeclareScrollView(Slots& slots) {
                                                 vm::NewList({list}));
     }
     return std::make_unique<RenderScrollView>(peer, props, handlers, refresher_header, children);
+  }>();
+  slots.On<Slot::kScrollViewSetPaintOrder, &RenderScrollView::SetPaintOrder>();
+  slots.On<Slot::kScrollViewSetReverse, &RenderScrollView::SetReverse>();
+  slots.On<Slot::kScrollViewSetAssociativeContainer, [](RenderScrollView& view, uint8_t kind) {
+    view.props().associative_container = static_cast<AssociativeContainer>(kind);
   }>();
   slots.On<Slot::kScrollViewSetScrollX, &RenderScrollView::SetScrollX>();
   slots.On<Slot::kScrollViewSetScrollY, &RenderScrollView::SetScrollY>();

@@ -6,13 +6,14 @@
 #include "framework/render/unfinished.h"
 #include "framework/scroll/axis.h"
 #include "framework/scroll/refresher.h"
+#include "framework/scroll/scroll_partner.h"
 
 namespace framework {
 
 // Shows a part of its content, which lies in one layer and is moved by a finger, a wheel or a
 // script. A finger can pull it past its ends, from where it springs back, and open there what lies
 // above its start.
-class RenderScrollView final : public RenderObject, public DragTaker {
+class RenderScrollView final : public RenderObject, public DragTaker, public ScrollPartner {
  public:
   RenderScrollView(Peer peer, const ScrollViewProps& props, const ScrollViewHandlers& handlers,
                    RenderObject* refresher_header, vm::Value children);
@@ -34,15 +35,25 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   bool WantsPastEnd(const Drag& drag) const override;
   void Move(const Drag& drag) override;
   void End(const Drag& drag) override;
-  void Touched() override { Stop(); }
+  void Touched() override;
   void Released() override;
   bool Wheel(Point way) override;
+
+  // Moved by a scroll view in it.
+  ScrollPartner* scroll_partner(AssociativeContainer kind) override;
+  void LeaveDrags() override { leaves_drags_ = true; }
+  bool CanMove(double way) const override;
+  double MoveBy(double way) override;
+  bool Pull(double way) override;
+  bool Release(double speed) override;
 
   void SetScrollX(bool scrolls);
   void SetScrollY(bool scrolls);
   void SetEnabled(bool enabled) { props_.scroll_enabled = enabled; }
   void SetMinDragDistance(double distance) { props_.min_drag_distance = distance; }
   void SetPadding(EdgeInsets padding);
+  void SetReverse(bool reverse);
+  void SetPaintOrder(uint8_t order);
   // Take effect in the next layout, so that rows of the same tick count.
   void SetScrollTop(float top);
   void SetScrollLeft(float left);
@@ -78,6 +89,12 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   // The way on which the rows lie.
   Axis& main() { return IsHorizontal() ? x_ : y_; }
   const Axis& main() const { return IsHorizontal() ? x_ : y_; }
+  // The first row of a reversed view lies at its far edge, and content moves the other way. Offsets
+  // and movements know nothing of that: what fingers do is turned round here.
+  double Turned(double way, const Axis& axis) const {
+    return props_.reverse && &axis == &main() ? -way : way;
+  }
+  Point WindowStart() const;
   double MinDrag() const;
   bool IsAlong(const Drag& drag) const;
   bool ScrollsAlong(const Axis& axis) const {
@@ -94,11 +111,20 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   }
   void LayOutRows();
   Anchor FindAnchor() const;
+  void StickHeaders();
   double StartOf(const RenderObject& row) const;  // along the content
+  Point PlaceInContent(const RenderObject& row) const;
+  Children FromBackToFront() const;
   bool IsBelow(const RenderObject& row) const;
   void GoWhereScriptsWant();
   void GoToWantedRow();
 
+  // The container that scripts have tied this one to, for its main way. All that it shares with the
+  // container is how far that one has moved.
+  ScrollPartner* PartnerOf(const Axis& axis) const;
+  double Share(Axis& axis, double step, bool by_finger);
+  void ShareGlide(TimePoint now);
+  bool ReleasePartner(Axis& axis, double speed);
   // Every step of a finger, a wheel and a glide.
   void Step(Axis& axis, double to, bool by_finger);
   // The offset is another one: the only place that notices it.
@@ -113,7 +139,8 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   ScrollViewHandlers handlers_;
   LateChildren late_;
   bool late_changed_;
-  bool has_sections_ = false;  // then it is laid out anew wherever it is scrolled to
+  bool has_sections_ = false;                // then it is laid out anew wherever it is scrolled to
+  std::vector<RenderStickyHeader*> sticky_;  // as of the last layout
 
   Size content_;
   Axis x_, y_;
@@ -131,7 +158,10 @@ class RenderScrollView final : public RenderObject, public DragTaker {
   };
   std::optional<WantedRow> wanted_row_;  // the same
   bool holds_position_ = false;
-  bool is_new_ = true;  // was never laid out
+  double pulled_ = 0;          // how far a finger has pulled the container past its end
+  bool was_led_ = false;       // by a scroll view in it, since the last frame
+  bool leaves_drags_ = false;  // that one moves both
+  bool is_new_ = true;         // was never laid out
   bool is_moving_ = false;
   bool is_drag_ = false;              // a finger has begun what moves it
   double to_start_ = 0, to_end_ = 0;  // as last told

@@ -89,6 +89,13 @@ double Axis::Ease::At(double t) const {
   return Done(t) ? to : std::lerp(from, to, easing->GetValue(t / seconds));
 }
 
+Axis::Glided Axis::GlideAt(tarnwell::base::TimePoint now) const {
+  const Glide* glide = movement_ ? std::get_if<Glide>(&movement_->way) : nullptr;
+  if (!glide || !movement_->start) return {};
+  const double passed = std::chrono::duration<double>(now - *movement_->start).count();
+  return {glide->At(passed) - offset_, glide->SpeedAt(passed)};
+}
+
 double Axis::At(tarnwell::base::TimePoint now) {
   if (!movement_) return offset_;
   if (!movement_->start) movement_->start = now;

@@ -41,6 +41,10 @@ class Axis {
   bool IsHeld() const { return grip_.has_value(); }
   void LetGo() { grip_.reset(); }
   double Under(double place) const;  // the offset that follows the finger there
+  // How far it wants to go for that, as if there were no end.
+  double WayTo(double place) const { return grip_ ? *grip_ - place - Unpull(offset_) : 0; }
+  // From past an end, for a finger.
+  double WayBack() const { return Limit(offset_) - Unpull(offset_); }
 
   void GlideBy(double speed, double kept);
   // Goes on with the speed that another spring has given it.
@@ -50,6 +54,11 @@ class Axis {
   void Redirect(double to);
   void Stop() { movement_.reset(); }
   bool IsMoving() const { return movement_.has_value(); }
+  struct Glided {
+    double way = 0, speed = 0;
+  };
+  // How far a glide goes in this frame, as if there were no end.
+  Glided GlideAt(tarnwell::base::TimePoint now) const;
   // Where the movement has it in this frame. One that has come to its end is over then.
   double At(tarnwell::base::TimePoint now);
 

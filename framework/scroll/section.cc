@@ -10,6 +10,8 @@
 #include "framework/paint/painter.h"
 #include "framework/render/layout_node.h"
 #include "framework/render/unfinished.h"
+#include "framework/scroll/sticky.h"
+#include "framework/window.h"
 
 namespace framework {
 
@@ -18,6 +20,10 @@ namespace {
 constexpr int kRounds = 10;            // until no length changes any more
 constexpr size_t kRowsInAFrame = 300;  // rows without height would bring all of them
 constexpr int32_t kMostRows = 1'000'000;
+
+bool IsHeader(const RenderObject& row) {
+  return dynamic_cast<const RenderStickyHeader*>(&row) != nullptr;
+}
 
 }  // namespace
 
@@ -39,9 +45,12 @@ void RenderSection::Layout(Size size) {
 
 float RenderSection::LayoutPart(const VisiblePart& part) {
   is_horizontal_ = part.horizontal;
+  is_reversed_ = part.reversed;
+  first_on_top_ = part.first_on_top;
   const EdgeInsets& padding = style_.padding;
-  const float before = is_horizontal_ ? padding.left : padding.top;
-  const float behind = is_horizontal_ ? padding.right : padding.bottom;
+  float before = is_horizontal_ ? padding.left : padding.top;
+  float behind = is_horizontal_ ? padding.right : padding.bottom;
+  if (is_reversed_) std::swap(before, behind);
   const float beside = is_horizontal_ ? padding.top : padding.left;
   const float across = part.across - beside - (is_horizontal_ ? padding.bottom : padding.right);
   const size_t columns = ColumnCount(across);
@@ -53,56 +62,102 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   near_start_ = part.start - before - part.before;
   near_end_ = part.start - before + part.length + part.behind;
   std::vector<bool> is_laid_out(rows_.size());
-  double length = 0;
-  size_t count = 0;
-  for (int round = 0; round < kRounds; ++round) {
-    length = rows_.Place(arrangement);
-    const auto [first, last] = rows_.Within(near_start_, near_end_);
-    bool has_changed = false;
-    for (size_t i = first; i < last && i < rows_.size() && count < kRowsInAFrame; ++i) {
-      if (is_laid_out[i]) continue;
-      is_laid_out[i] = true;
-      ++count;
-      RenderObject* row = MakeRow(i);
-      if (!row) continue;
-      const auto start = static_cast<float>(part.start - before - rows_.StartOf(i));
-      const float own = row->LayoutPart({.start = start,
-                                         .length = part.length,
-                                         .before = part.before,
-                                         .behind = part.behind,
-                                         .across = width,
-                                         .horizontal = is_horizontal_});
-      const float now = fixed_length() >= 0 ? fixed_length() : own;
-      has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
-      rows_.Measure(i, now);
+  bool has_changed = true;
+  const auto lay_out = [&](size_t i) {
+    if (i >= rows_.size() || is_laid_out[i] || (!rows_.IsMeasured(i) && !MayMeasure())) return;
+    is_laid_out[i] = true;
+    RenderObject* row = MakeRow(i);
+    if (!row) return;
+    if (i < objects_.size() && std::exchange(objects_[i], row) != row && IsHeader(*row)) {
+      headers_.push_back(i);
     }
-    if (!has_changed) break;
+    VisiblePart own = part;
+    own.start = static_cast<float>(part.start - before - rows_.StartOf(i));
+    own.across = width;
+    const float needed = row->LayoutPart(own);
+    const float now = fixed_length() >= 0 ? fixed_length() : needed;
+    has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
+    rows_.Measure(i, now);
+  };
+  for (int round = 0; round < kRounds && std::exchange(has_changed, false); ++round) {
+    rows_.Place(arrangement);
+    const auto [first, last] = rows_.Within(near_start_, near_end_);
+    for (size_t i = 0; i < headers_.size(); ++i) lay_out(headers_[i]);
+    for (size_t i = first; i < last; ++i) lay_out(i);
   }
-  length = rows_.Place(arrangement);
+  const auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
   for (size_t i = 0; i < rows_.size(); ++i) {
     RenderObject* row = RowAt(i);
     if (!row || row->parent() != this) continue;
-    const double along = before + rows_.StartOf(i);
     const double side =
         beside + static_cast<double>(rows_.ColumnOf(i)) * (width + style_.cross_gap);
-    row->PutAt(is_horizontal_ ? Point{along, side} : Point{side, along});
+    row->PutAt(part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all, side));
   }
+  near_ = rows_.Within(near_start_, near_end_);
   const double reach = near_end_ - near_start_ - part.length;
   const auto [first, last] = rows_.Within(near_start_ - reach / 2, near_end_ + reach / 2);
   DropRows(first, last);
   near_start_ += before;
   near_end_ += before;
 
-  const auto all = static_cast<float>(before + length + behind);
   SetSize(is_horizontal_ ? Size{all, part.across} : Size{part.across, all});
   MarkContentChanged();  // other rows are near
   return all;
 }
 
-bool RenderSection::IsNear(const RenderObject& row) const {
-  const double start = is_horizontal_ ? row.place().x : row.place().y;
-  const double length = is_horizontal_ ? row.size().width : row.size().height;
-  return length > 0 && start < near_end_ && start + length > near_start_;
+// Rows without height would bring all of them at once: the others come with the next frames.
+bool RenderSection::MayMeasure() {
+  if (std::exchange(measured_at_, window().now()) != window().now()) measured_ = 0;
+  if (measured_ < kRowsInAFrame) return ++measured_;
+  StartAnimating();
+  return false;
+}
+
+bool RenderSection::Animate(TimePoint /*now*/) {
+  MarkNeedsLayout();
+  return false;
+}
+
+void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects) {
+  if (objects == objects_ && rows.size() == objects.size()) return;
+  std::unordered_map<const RenderObject*, size_t> known;
+  for (size_t i = 0; i < objects_.size(); ++i) {
+    if (objects_[i]) known.emplace(objects_[i], i);
+  }
+  std::vector<size_t> before(objects.size(), Rows::kNew);
+  headers_.clear();
+  for (size_t i = 0; i < objects.size(); ++i) {
+    const auto found = known.find(objects[i]);
+    if (found != known.end()) before[i] = found->second;
+    if (objects[i] && IsHeader(*objects[i])) headers_.push_back(i);
+  }
+  objects_ = std::move(objects);
+  rows.Rearrange(before);
+}
+
+double RenderSection::StartOf(const RenderObject& row) const {
+  const auto along = [this](double x, double y) { return is_horizontal_ ? x : y; };
+  const double place = along(row.place().x, row.place().y);
+  if (!is_reversed_) return place;
+  return along(size().width, size().height) - place - along(row.size().width, row.size().height);
+}
+
+// Those near the window, in their order.
+Children RenderSection::SeenRows() const {
+  Children rows;
+  for (size_t i = near_.first; i < near_.second && i < rows_.size(); ++i) {
+    RenderObject* row = RowAt(i);
+    if (row && row->parent() == this && !IsHeader(*row)) rows.push_back(row);
+  }
+  return rows;
+}
+
+const RenderObject* RenderSection::FirstRowBehind(double start) const {
+  for (const RenderObject* row : SeenRows()) {
+    const double length = is_horizontal_ ? row->size().width : row->size().height;
+    if (length > 0 && StartOf(*row) + length > start) return row;
+  }
+  return nullptr;
 }
 
 void RenderSection::Paint(Painter& painter) {
@@ -112,16 +167,18 @@ void RenderSection::Paint(Painter& painter) {
                           {.color = style_.background.argb()});
     });
   }
-  for (RenderObject* row : children()) {
-    if (row->parent() == this && IsNear(*row)) painter.Paint(*row, row->place());
+  Children rows = SeenRows();
+  if (first_on_top_) std::ranges::reverse(rows);
+  for (RenderObject* row : rows) {
+    if (row->parent() == this) painter.Paint(*row, row->place());
   }
 }
 
 bool RenderSection::HitTest(HitPath& path, Point point) const {
-  for (const RenderObject* row = last_child(); row; row = row->previous_sibling()) {
-    if (IsNear(*row) && HitTestChild(path, *row, point)) return true;
-  }
-  return false;
+  Children rows = SeenRows();
+  if (!first_on_top_) std::ranges::reverse(rows);
+  return std::ranges::any_of(
+      rows, [&](const RenderObject* row) { return HitTestChild(path, *row, point); });
 }
 
 bool HasSections(const RenderObject& object) {
@@ -153,40 +210,27 @@ class LateList final : public RenderSection {
   }
 
  private:
-  // Mounted rows are known by their objects.
   void Sync(Rows& rows) override {
     if (!std::exchange(has_changed_, false) && rows.size() == late_.size()) return;
-    std::unordered_map<const RenderObject*, size_t> known;
-    for (size_t i = 0; i < objects_.size(); ++i) {
-      if (objects_[i]) known.emplace(objects_[i], i);
-    }
-    std::vector<size_t> before(late_.size(), Rows::kNew);
     std::vector<const RenderObject*> objects(late_.size());
-    for (size_t i = 0; i < objects.size(); ++i) {
-      objects[i] = late_.At(i);
-      const auto found = known.find(objects[i]);
-      if (found != known.end()) before[i] = found->second;
-    }
-    objects_ = std::move(objects);
-    rows.Rearrange(before);
     Children children;
-    for (size_t i = 0; i < late_.size(); ++i) {
+    for (size_t i = 0; i < objects.size(); ++i) {
       RenderObject* row = late_.At(i);
+      objects[i] = row;
       if (row && row->parent() == this) children.push_back(row);
     }
+    Follow(rows, std::move(objects));
     SetChildren(children);
   }
   RenderObject* MakeRow(size_t index) override {
     RenderObject* row = late_.Mounted(index);
     if (!row) return nullptr;
-    if (index < objects_.size()) objects_[index] = row;
     if (row->parent() != this) Insert(*row, nullptr);
     return row;
   }
   RenderObject* RowAt(size_t index) const override { return late_.At(index); }
 
   LateChildren late_;
-  std::vector<const RenderObject*> objects_;  // only compared
   bool has_changed_ = true;
 };
 

@@ -22,8 +22,10 @@ class RenderSection : public RenderObject {
 
   void Layout(Size size) override;
   float LayoutPart(const VisiblePart& part) override;
+  // The scroll view shows headers above all rows.
   void Paint(Painter& painter) override;
   bool HitTest(HitPath& path, Point point) const override;
+  bool Animate(TimePoint now) override;
 
   template <auto member, typename Value>
   void Set(Value value) {
@@ -32,12 +34,14 @@ class RenderSection : public RenderObject {
     MarkNeedsPaint();
   }
 
-  // Whether it has been laid out for what is seen now.
-  bool IsNear(const RenderObject& row) const;
+  // The first one near the window that reaches beyond this point; null: none. No header.
+  const RenderObject* FirstRowBehind(double start) const;
 
  protected:
   // The rows as they are now; lengths of those that are still there stay.
   virtual void Sync(Rows& rows) = 0;
+  // Does that for rows that are known by their objects; null: it isn't mounted.
+  void Follow(Rows& rows, std::vector<const RenderObject*> objects);
   // Null: it isn't there. The first one may make it, and run anything.
   virtual RenderObject* MakeRow(size_t index) = 0;
   virtual RenderObject* RowAt(size_t index) const = 0;
@@ -48,11 +52,19 @@ class RenderSection : public RenderObject {
 
  private:
   size_t ColumnCount(float across) const;
+  bool MayMeasure();
+  double StartOf(const RenderObject& row) const;
+  Children SeenRows() const;
 
   Style style_;
   Rows rows_;
-  bool is_horizontal_ = false;
+  std::vector<const RenderObject*> objects_;  // of the rows, only compared
+  std::vector<size_t> headers_;               // rows that are seen from anywhere in the section
+  bool is_horizontal_ = false, is_reversed_ = false, first_on_top_ = false;
   double near_start_ = 0, near_end_ = 0;
+  std::pair<size_t, size_t> near_;  // the rows between
+  TimePoint measured_at_;
+  size_t measured_ = 0;  // rows, in that frame
 };
 
 // Whether something below has to be laid out anew when it is scrolled.
