@@ -1,0 +1,78 @@
+// Changes bytes of a valid update and applies it. Either all of it takes effect, or the program is
+// as it was.
+#include <cstdlib>
+#include <cstring>
+#include <stdexcept>
+
+#include "engine/vm/include/program_image.h"
+#include "engine_changes/runtime/vm/interpreter.h"
+#include "engine_changes/runtime/vm/tests/sample_kernel.h"
+
+namespace {
+
+constexpr char kMain[] = "package:fuzz/main.dart";
+constexpr const char* kFunctions[] = {"sum", "objects", "named", "closures", "constants", "waits"};
+constexpr uint64_t kMostInstructions = 20000;
+
+vm::Value Old(const vm::Arguments&) { return vm::NewInteger(4711); }
+
+// A text that would end the process is a fault here: an update's errors are reasons.
+void Ignore(int, const char*) {}
+
+const vm::ProgramImage& Image() {
+  static vm::ProgramImage& image = *[] {
+    const char* flag = "--enable_interpreter";
+    Dart_SetVMFlags(1, &flag);
+    Dart_Initialize(nullptr);
+    Dart_SetLogHandler(Ignore);
+    auto* image = new vm::ProgramImage;
+    auto& b = *image;
+    auto& library = b.Library(kMain);
+    for (const char* name : kFunctions) {
+      library.Function(name, b.Returns(b.Any()).Takes({b.Any()}), Old, vm::kPatchable);
+    }
+    library.Variable("total", b.Int(), Old);
+    library.Class("Box").Field("value", b.Any()).Method("put", Old, vm::kPatchable);
+    return image;
+  }();
+  return image;
+}
+
+// How many functions give what they gave before.
+int CallEverything(Dart_Handle argument) {
+  int unchanged = 0;
+  for (const char* name : kFunctions) {
+    vm::Interpreter::instructions_left = kMostInstructions;
+    Dart_EnterScope();
+    int64_t result = 0;
+    const Dart_Handle answer = Dart_Invoke(Dart_RootLibrary(), name, 1, &argument);
+    if (!Dart_IsError(answer)) Dart_IntegerToInt64(answer, &result);
+    unchanged += result == 4711;
+    Dart_ExitScope();
+  }
+  vm::Interpreter::instructions_left = UINT64_MAX;
+  return unchanged;
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  static const std::string& sample = *new std::string(SampleKernel(kMain, true));
+  auto* kernel = static_cast<uint8_t*>(std::malloc(sample.size()));
+  std::memcpy(kernel, sample.data(), sample.size());
+  for (size_t i = 0; i + 3 <= size && i < 30; i += 3) {
+    kernel[(data[i] << 8 | data[i + 1]) % sample.size()] ^= data[i + 2];
+  }
+
+  Dart_CreateIsolateGroup("fuzz", &Image(), nullptr, nullptr, nullptr);
+  Dart_EnterScope();
+  const Dart_Handle argument = Dart_NewInteger(1);
+  const bool applied = Dart_ReloadKernel(nullptr, kernel, sample.size(), false);
+  const int unchanged = CallEverything(argument);
+  if (!applied && unchanged != static_cast<int>(std::size(kFunctions))) std::abort();
+  Dart_CollectGarbage();
+  CallEverything(argument);
+  Dart_ExitScope();
+  Dart_ShutdownIsolate();
+  return 0;
+}
