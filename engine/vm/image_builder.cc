@@ -152,6 +152,7 @@ void ImageBuilder::DescribeClass(const ClassDeclaration& declaration) {
 
 Value ImageBuilder::BuildField(const FieldDeclaration& declaration, Class& owner) {
   Field& field = group_.heap.New<Field>();
+  field.position = -1;
   field.is_static = declaration.is_static;
   field.index =
       declaration.is_static ? group_.AddStaticField(Value::Absent()) : owner.instance_words++;

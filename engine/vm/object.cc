@@ -136,9 +136,7 @@ const Script* ScriptOf(const Function& function) {
 }
 }  // namespace
 
-namespace {
-
-LineAndColumn LineAndColumnIn(const Script* script, int64_t position) {
+LineAndColumn LineAndColumnAt(const Script* script, int64_t position) {
   auto* starts = script ? As<TypedData>(script->line_starts) : nullptr;
   if (position < 0 || !starts || starts->length == 0) return {};
   // The last line that starts at the position or in front of it.
@@ -149,6 +147,8 @@ LineAndColumn LineAndColumnIn(const Script* script, int64_t position) {
   }
   return {line + 1, position - LineStartAt(*starts, line) + 1};
 }
+
+namespace {
 
 std::string WithPlace(std::string text, LineAndColumn place) {
   if (place.line < 0) return text;
@@ -162,18 +162,18 @@ std::string WithPlace(std::string text, LineAndColumn place) {
 }  // namespace
 
 LineAndColumn LineAndColumnAt(const Function& function, int64_t position) {
-  return LineAndColumnIn(ScriptOf(function), position);
+  return LineAndColumnAt(ScriptOf(function), position);
 }
 
 std::string PositionText(const Function& function, int64_t position) {
   const Script* script = ScriptOf(function);
   return WithPlace(
       NameOf(script ? script->url : To<Library>(To<Class>(function.owner).library).url),
-      LineAndColumnIn(script, position));
+      LineAndColumnAt(script, position));
 }
 
 std::string PositionText(const Script& script, int64_t position) {
-  return WithPlace(NameOf(script.url), LineAndColumnIn(&script, position));
+  return WithPlace(NameOf(script.url), LineAndColumnAt(&script, position));
 }
 
 }  // namespace vm

@@ -549,7 +549,7 @@ struct Context : HeapObject {
 
 struct Field : HeapObject {
   static constexpr ClassId kClass = kFieldClass;
-  static constexpr uint8_t kRawWords = 3;
+  static constexpr uint8_t kRawWords = 4;
   bool is_static;
   bool is_final;
   bool is_const;
@@ -563,6 +563,7 @@ struct Field : HeapObject {
   bool reload_mark;
   bool has_nontrivial_initializer;
   bool has_initializer;
+  int64_t position;  // in its script, negative when it has none
   Value name;
   Value owner;
   Value type;
@@ -687,6 +688,7 @@ struct LineAndColumn {
   int64_t column = -1;
 };
 LineAndColumn LineAndColumnAt(const Function& function, int64_t position);
+LineAndColumn LineAndColumnAt(const Script* script, int64_t position);  // null: not known
 // "package:app/main.dart:12:5"; without a position the address alone.
 std::string PositionText(const Function& function, int64_t position);
 std::string PositionText(const Script& script, int64_t position);

@@ -191,6 +191,14 @@ TEST_F(EngineTest, AnUpdateIsAppliedBeforeTheProgramStarts) {
   }
 }
 
+// The program lets go of one of two things.
+TEST_F(EngineTest, LeakedObjectsAreTold) {
+  TestWindow window({"leak"});
+  window.WaitForTexts(3);
+  EXPECT_THAT(window.printed(), ElementsAre("main leak", StartsWith("size "),
+                                            "leaked thing by user global after 100"));
+}
+
 std::promise<void> may_go_on;
 TEST_F(EngineTest, CreationDoesntWaitForTheProgram) {
   may_go_on = {};

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -92,6 +93,43 @@ TEST(ShellTest, ApplicationsShareAnIsolate) {
 
   for (auto& shell : shells) shell->OnPlatformViewDestroyed();
   shells.clear();
+  EndThreads();
+}
+
+// Requests for statistics are answered by the engine itself, whoever sends them.
+TEST(ShellTest, ReportsMemoryUsage) {
+  static std::atomic<int> reports;
+  static std::atomic<bool> reached_platform;
+  reports = 0;
+  PlatformView view = View();
+  view.handle_platform_message = [](auto) { reached_platform = true; };
+  auto shell = Shell::Create(Runners(), {}, view);
+  shell->RunEngine(Program());
+  const auto send = [&](const char* channel, std::string_view text) {
+    std::promise<std::string> answer;
+    shell->DispatchPlatformMessage(std::make_unique<PlatformMessage>(PlatformMessage{
+        channel, std::vector<uint8_t>(text.begin(), text.end()), [&answer](MessageBytes bytes) {
+          answer.set_value(bytes ? std::string(bytes->begin(), bytes->end()) : "");
+        }}));
+    return answer.get_future().get();
+  };
+  constexpr char kRequest[] = "\xEF\xBB\xBF{\"method\":\"QPDataStat.MemoryUsage\"}";
+  EXPECT_EQ("[true]", send("flutter/data_stat", kRequest));  // nobody listens
+  free(Dart_SetReportJSONCallback([](const char* json, intptr_t length, void*) {
+    reports += std::string_view(json, length).starts_with(R"({"type":"MemoryUsage","DartVM":{)");
+  }));
+  EXPECT_EQ("[true]", send("flutter/data_stat", kRequest));
+  EXPECT_EQ(1, reports);
+  const std::string_view request = kRequest;
+  shell->DispatchPlatformMessage(std::make_unique<PlatformMessage>(PlatformMessage{
+      "send flutter/data_stat", std::vector<uint8_t>(request.begin(), request.end())}));
+  // The program's own request stands in front of the second one here.
+  for (int i = 0; i < 2; ++i) EXPECT_EQ("[true]", send("flutter/data_stat", kRequest));
+  EXPECT_EQ(4, reports);
+  EXPECT_FALSE(reached_platform);
+  free(Dart_SetReportJSONCallback(nullptr));
+  shell->OnPlatformViewDestroyed();
+  shell = nullptr;
   EndThreads();
 }
 

@@ -8,10 +8,18 @@
 namespace {
 
 // Of each isolate.
-vm::FieldRef frames, is_pointer_down, is_tracing;
+vm::FieldRef frames, is_pointer_down, is_tracing, kept;
+vm::ClassRef thing;
 vm::FunctionRef microtask;
 
 void Print(const std::string& text) { ui::DartRuntimeHooks_Logger_PrintString(text); }
+
+// Of two things one is let go of.
+void CheckLeaks() {
+  ui::DartRuntimeHooks_CheckObjectLeak(thing.New(), 1);
+  kept.SetStatic(thing.New());
+  ui::DartRuntimeHooks_CheckObjectLeak(kept.GetStatic(), 100);
+}
 
 vm::Value Main(const vm::Arguments& arguments) {
   std::string text = "main";
@@ -24,7 +32,15 @@ vm::Value Main(const vm::Arguments& arguments) {
     const auto wait = reinterpret_cast<void (*)()>(std::stoull(text.substr(kWait.size())));
     vm::CallHandler(wait);
   }
+  if (text == "main leak") CheckLeaks();
   Print(text);
+  return {};
+}
+
+vm::Value OnObjectLeaked(const vm::Arguments& arguments) {
+  Print("leaked " + std::string(thing.IsInstance(arguments[0]) ? "thing" : "another") + " by " +
+        vm::ToUtf8(vm::ListAt(arguments[1], 0)) + " after " +
+        std::to_string(vm::ToInteger(arguments[4])));
   return {};
 }
 
@@ -52,7 +68,7 @@ vm::Value DispatchPointers(const vm::Arguments& arguments) {
 }
 
 // A message on the channel "answer N" is the answer to the first message that application N has
-// got.
+// got. One on "send X" is sent on, on the channel X.
 vm::Value DispatchPlatformMessage(const vm::Arguments& arguments) {
   const std::string channel = vm::ToUtf8(arguments[1]);
   Print("message " + channel + " " + std::to_string(vm::ToInteger(arguments[0])) + " " +
@@ -61,6 +77,11 @@ vm::Value DispatchPlatformMessage(const vm::Arguments& arguments) {
   if (channel.starts_with(kAnswer)) {
     ui::PlatformConfigurationNativeApi_RespondToPlatformMessage(
         std::stoi(channel.substr(kAnswer.size())), 1, arguments[2]);
+  }
+  const std::string kSend = "send ";
+  if (channel.starts_with(kSend)) {
+    ui::PlatformConfigurationNativeApi_SendPlatformMessage(
+        vm::ToInteger(arguments[0]), channel.substr(kSend.size()), vm::Value(), arguments[2]);
   }
   return {};
 }
@@ -113,9 +134,12 @@ void DescribeProgram(vm::ProgramImage& b) {
   frames = app.Variable("frames", b.Int(), [](const vm::Arguments&) { return vm::NewInteger(0); });
   is_pointer_down = app.Variable("isPointerDown", b.Bool(), no);
   is_tracing = app.Variable("isTracing", b.Bool(), no);
+  kept = app.Variable("kept", b.Any());
+  thing = app.Class("Thing");
   ui::DeclareUiLibrary(b, {.begin_frame = BeginFrame,
                            .draw_frame = DrawFrame,
                            .dispatch_pointer_data_packet = DispatchPointers,
                            .update_window_metrics = UpdateWindowMetrics,
-                           .dispatch_platform_message = DispatchPlatformMessage});
+                           .dispatch_platform_message = DispatchPlatformMessage,
+                           .on_object_leaked = OnObjectLeaked});
 }

@@ -362,6 +362,7 @@ class Builder {
 
   void AddField(Class& klass, std::string_view name, int64_t word) {
     Field& field = group_.heap.New<Field>();
+    field.position = -1;
     field.patch_slot = -1;
     field.index = word;
     field.name = MemberSymbol(group_, library_, name);

@@ -245,6 +245,7 @@ void IsolateGroupReloadContext::PairFields(Class& klass, const Class& old) {
         before = old_field;
       }
     }
+    if (before == field && field->script.IsNull()) field->script = old.script;
     if (!before || before == field) {
       const bool is_new_instance_field = !before && !field->is_static && !field->is_late;
       if (is_new_instance_field && field->initial_value.IsNull() &&
@@ -323,6 +324,7 @@ void IsolateGroupReloadContext::LayOutAnew(Class& klass) {
     Class& level = *chain[i];
     const auto inherited = fields_of(*chain[i + 1]);
     const auto current = fields_of(level);
+    if (inherited.empty() && current.empty()) continue;
     std::vector<Value> fields(inherited.begin(), inherited.end());
     for (size_t field = 0; field < current.size(); field += 2) {
       if (To<Field>(current[field]).owner != level.value()) continue;
@@ -343,10 +345,10 @@ void IsolateGroupReloadContext::LayOutAnew(Class& klass) {
 void IsolateGroupReloadContext::DropMadeOnDemand() {
   const auto drop = [&](Class& klass) {
     std::vector<Value> kept;
-    for (Value function : ElementsOf(klass.functions)) {
-      if (!IsMadeOnDemand(To<Function>(function))) kept.push_back(function);
-    }
-    klass.functions = NewArrayOf(group_.heap, kept).value();
+    const auto functions = ElementsOf(klass.functions);
+    std::ranges::copy_if(functions, std::back_inserter(kept),
+                         [](Value function) { return !IsMadeOnDemand(To<Function>(function)); });
+    if (kept.size() < functions.size()) klass.functions = NewArrayOf(group_.heap, kept).value();
   };
   for (Class* klass : group_.classes) {
     if (klass) drop(*klass);

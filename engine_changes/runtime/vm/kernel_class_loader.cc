@@ -161,6 +161,7 @@ void KernelClassLoader::ReadFields(ClassMembers& members) {
     node.ReadUntilExcluding(FieldNode::kName);
     const int64_t bits = node[FieldNode::kFlags];
     Field& field = group_.heap.New<Field>();
+    field.position = node[FieldNode::kPosition];
     field.patch_slot = -1;
     field.index = -1;
     field.owner = klass_.value();

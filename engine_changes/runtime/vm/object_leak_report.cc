@@ -144,7 +144,10 @@ Value Describe(IsolateGroup& group, const Search::Seen& seen, const Search::Seen
   const bool is_of_machine =
       seen.object->class_id >= kApiErrorClass && seen.object->class_id < kObjectClass;
   set(kObject, is_of_machine ? text(ToText(value, group.classes)) : value);
-  auto* script = As<Script>(klass.script);
+  const auto script_of = [](const Field& field) {
+    return As<Script>(field.script.IsNull() ? To<Class>(field.owner).script : field.script);
+  };
+  const Script* script = own_field ? script_of(*own_field) : As<Script>(klass.script);
   set(kUrl, script ? script->url : To<Library>(klass.library).url);
   set(kClassName, text(MemberText(klass.name)));
   if (!held) return slots.value();
@@ -155,6 +158,11 @@ Value Describe(IsolateGroup& group, const Search::Seen& seen, const Search::Seen
   }
   if (field) {
     set(kName, text(MemberText(field->name)));
+    const LineAndColumn place = LineAndColumnAt(script_of(*field), field->position);
+    if (place.line >= 0) {
+      set(kLine, SmallInteger(place.line));
+      set(kColumn, SmallInteger(place.column));
+    }
   } else if (IsList(value)) {
     set(kIndex, SmallInteger(held->element));
   } else if (auto* collection = As<HashedCollection>(value)) {

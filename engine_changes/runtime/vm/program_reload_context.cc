@@ -8,47 +8,57 @@ namespace vm {
 
 ProgramReloadContext::ProgramReloadContext(IsolateGroup& group) : group_(group), tables_(group) {
   for (const auto& isolate : group.isolates()) static_fields_.push_back(isolate->static_fields);
+  // Most of a program are functions with their code.
+  size_t members = 0;
+  for (const Class* klass : group.classes) {
+    if (klass) members += ElementsOf(klass->functions).size() + ElementsOf(klass->fields).size();
+  }
+  copies_.reserve(2 * members + 5 * group.classes.size());
+  words_.reserve((members * (sizeof(Function) + sizeof(Code) + sizeof(Value)) +
+                  group.classes.size() * (sizeof(Class) + 4 * sizeof(Array))) /
+                 sizeof(Value));
   for (const Class* klass : group.classes) {
     if (klass) SaveClass(*klass);
   }
   for (const Library* library : group.libraries) {
-    Save(library->value());
-    Save(library->classes);
+    Save(library->value(), Later::kFound);
+    Save(library->classes, Later::kWrittenBack);
     SaveClass(To<Class>(library->top_level));
   }
 }
 
 void ProgramReloadContext::SaveClass(const Class& klass) {
-  if (copies_.contains(const_cast<Class*>(&klass))) return;
-  Save(klass.value());
+  if (found_by_object_.contains(&klass)) return;
+  Save(klass.value(), Later::kFound);
   for (Value list : {klass.fields, klass.functions, klass.virtual_fields, klass.initial_words}) {
-    Save(list);
+    Save(list, Later::kFound);
   }
   for (Value list : {klass.fields, klass.functions}) {
     for (Value member : ElementsOf(list)) {
-      Save(member);
-      if (auto* function = As<Function>(member)) Save(function->code);
+      Save(member, Later::kWrittenBack);
+      if (auto* function = As<Function>(member)) Save(function->code, Later::kWrittenBack);
     }
   }
 }
 
-void ProgramReloadContext::Save(Value value) {
-  if (!value.IsHeapObject() || copies_.contains(ObjectAt(value))) return;
+void ProgramReloadContext::Save(Value value, Later later) {
+  if (!value.IsHeapObject()) return;
   HeapObject* object = ObjectAt(value);
   const size_t count = object->size_words
                            ? object->size_words
                            : sizeof(Array) / sizeof(Value) + To<Array>(value).length();
-  copies_[object] = {words_.size(), count};
+  if (later == Later::kFound) found_by_object_.emplace(object, words_.size());
+  copies_.push_back({object, words_.size(), count});
   words_.insert(words_.end(), object->words(), object->words() + count);
-  if (auto* list = As<GrowableList>(value)) Save(list->elements);
+  if (auto* list = As<GrowableList>(value)) Save(list->elements, later);
 }
 
 std::vector<Value> ProgramReloadContext::Elements(Value list) const {
   if (list.IsNull()) return {};
   const auto words_of = [&](Value object) {
-    const auto found = copies_.find(ObjectAt(object));
-    return found == copies_.end() ? ObjectAt(object)->words()
-                                  : words_.data() + found->second.offset;
+    const auto found = found_by_object_.find(ObjectAt(object));
+    return found == found_by_object_.end() ? ObjectAt(object)->words()
+                                           : words_.data() + found->second;
   };
   const auto* growable =
       As<GrowableList>(list) ? reinterpret_cast<const GrowableList*>(words_of(list)) : nullptr;
@@ -101,8 +111,8 @@ std::unordered_set<const HeapObject*> ProgramReloadContext::NewConstants() const
 }
 
 void ProgramReloadContext::RollbackLibraries() {
-  for (const auto& [object, copy] : copies_) {
-    std::copy_n(words_.data() + copy.offset, copy.count, object->words());
+  for (const Copy& copy : copies_) {
+    std::copy_n(words_.data() + copy.offset, copy.count, copy.object->words());
   }
   for (size_t i = 0; i < static_fields_.size(); ++i) {
     group_.isolates()[i]->static_fields = static_fields_[i];

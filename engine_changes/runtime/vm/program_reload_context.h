@@ -41,15 +41,18 @@ class ProgramReloadContext {
  private:
   template <typename T>
   const T* OldOrNull(const T& object) const {
-    const auto found = copies_.find(const_cast<T*>(&object));
-    return found == copies_.end()
+    const auto found = found_by_object_.find(&object);
+    return found == found_by_object_.end()
                ? nullptr
-               : reinterpret_cast<const T*>(words_.data() + found->second.offset);
+               : reinterpret_cast<const T*>(words_.data() + found->second);
   }
-  void Save(Value value);
+  // What is asked for later has to be found again; most of it isn't.
+  enum class Later : bool { kWrittenBack, kFound };
+  void Save(Value value, Later later);
   void SaveClass(const Class& klass);
 
   struct Copy {
+    HeapObject* object;
     size_t offset;  // in words_
     size_t count;
   };
@@ -57,8 +60,9 @@ class ProgramReloadContext {
   IsolateGroup& group_;
   const ProgramTables tables_;
   std::vector<std::vector<Value>> static_fields_;  // by isolate
-  std::unordered_map<HeapObject*, Copy> copies_;
+  std::vector<Copy> copies_;
   std::vector<Value> words_;
+  std::unordered_map<const HeapObject*, size_t> found_by_object_;  // offsets
 };
 
 }  // namespace vm

@@ -4,7 +4,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
+
+#include "tarnwell/base/thread.h"
 
 namespace {
 
@@ -34,15 +37,43 @@ void RunFor(fml::MessageMonitor& monitor, std::chrono::milliseconds time) {
   monitor.OnEnd();
 }
 
+// On the loop that it watches.
 TEST(MessageMonitorTest, OnlySlowTasksAreTold) {
-  CountingMonitor monitor(200);
-  for (int i = 0; i < 10; ++i) RunFor(monitor, 30ms);
+  tarnwell::base::Thread thread("monitored");
+  const auto& runner = thread.GetRunner();
+  const auto run_for = [&](std::chrono::milliseconds time) {
+    runner->PostTask([time] {
+      is_running = true;
+      std::this_thread::sleep_for(time);
+      is_running = false;
+    });
+  };
+  const auto wait = [&] {
+    std::promise<void> done;
+    runner->PostTask([&] { done.set_value(); });
+    done.get_future().wait();
+  };
+  fml::MessageMonitor* monitor = nullptr;
+  runner->PostTask([&] {
+    auto counting = std::make_unique<CountingMonitor>(200);
+    monitor = counting.get();
+    runner->SetMessageMonitor(std::move(counting));
+  });
+  for (int i = 0; i < 10; ++i) run_for(30ms);
+  wait();
+  EXPECT_EQ(monitor, runner->GetMessageMonitor());
   EXPECT_EQ(0, timeouts);
-  RunFor(monitor, 400ms);
+  run_for(400ms);
+  wait();
   EXPECT_EQ(1, timeouts);
   EXPECT_TRUE(was_running);
-  monitor.SetTimeout(1, false);
-  RunFor(monitor, 100ms);
+  runner->PostTask([&] { monitor->SetTimeout(1, false); });
+  run_for(100ms);
+  wait();
+  EXPECT_EQ(2, timeouts);
+  runner->PostTask([&] { runner->SetMessageMonitor(nullptr); });
+  run_for(100ms);
+  wait();
   EXPECT_EQ(2, timeouts);
 }
 

@@ -246,8 +246,10 @@ Bytes KernelAssembler::FunctionDeclaration(FunctionSpec& function) {
 }
 
 Bytes KernelAssembler::FieldDeclaration(const FieldSpec& field) {
-  const uint32_t flags = field.flags | (field.initializer ? 1 << 13 : 0);
+  const uint32_t flags =
+      field.flags | (field.position >= 0 ? 1 << 9 : 0) | (field.initializer ? 1 << 13 : 0);
   Bytes bytes = UInt(flags) + Name(field.name) + (field.type.empty() ? Dynamic() : field.type);
+  if (field.position >= 0) bytes += UInt(field.position + 1) + UInt(field.position + 5);
   if (!(flags & FieldSpec::kNontrivialInitializer)) {
     bytes += field.value.empty() ? Null() : field.value;
   }

@@ -234,6 +234,7 @@ struct FieldSpec {
     kReloadMark = 1 << 18,
   };
   FunctionSpec* initializer = nullptr;
+  int position = -1;
 };
 
 struct ClassSpec {

@@ -14,6 +14,19 @@ namespace {
 using K = KernelAssembler;
 using F = FunctionSpec;
 
+// increment() adds `step`, which starts as 5.
+void AddStep(K& k) {
+  const Bytes counter = k.ClassOf(kObjects, "Counter");
+  auto& klass = k.Library(kObjects).Class("Counter");
+  klass.Field("value", k.Core("int"));
+  klass.Field("step", k.Core("int"), 0, k.ConstantOf(2, SLEB128(5)));
+  F& increment = klass.Method("increment", F::kReloadMark);
+  const PoolEntry value = k.InstanceField(k.FieldOf(counter, "value"));
+  increment.code.EntryFixed(1, 0).CheckStack(0).Push(-5).Push(-5).LoadFieldTOS(value);
+  increment.code.Push(-5).LoadFieldTOS(k.InstanceField(k.FieldOf(counter, "step"))).AddInt();
+  increment.code.StoreFieldTOS(value).Push(-5).LoadFieldTOS(value).ReturnTOS();
+}
+
 TEST_F(ReloadTest, AFunctionIsReplaced) {
   const Dart_Handle closure = Dart_GetField(App(), "greet");
   EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
@@ -92,6 +105,36 @@ TEST_F(ReloadTest, WhatDoesntFitIsTakenBackWhole) {
   EXPECT_EQ("Bye Bye", GreetTwice());
 }
 
+// A compiler that builds piece by piece joins what it has built.
+TEST_F(ReloadTest, AnUpdateMayHaveSeveralComponents) {
+  K greeting, counting;
+  AddGreet(greeting, "Bye");
+  AddStep(counting);
+  const std::string first = greeting.Build(), second = counting.Build();
+  std::string damaged = first + second;
+  damaged[first.size()] ^= 1;
+  EXPECT_FALSE(Apply(damaged));
+  EXPECT_THAT(report, HasSubstr("Failed to load kernel file: Invalid magic identifier"));
+  EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
+
+  ASSERT_TRUE(Apply(first + second)) << report;
+  EXPECT_THAT(report, HasSubstr("\"loadedLibraryCount\":2"));
+  EXPECT_EQ("Bye Bye", GreetTwice());
+  EXPECT_EQ("6", Text(Call(NewCounter(1), "increment")));
+}
+
+// Classes of an earlier kernel, of which nothing but the name has been read so far.
+TEST_F(ReloadTest, UnreadClassesAreNoObstacle) {
+  K earlier;
+  auto& library = earlier.Library(kExtra);
+  library.Class("Colour").flags = 2;
+  library.Class("Box").type_parameters = {{"T", {}}};
+  ASSERT_FALSE(Dart_IsError(Load(earlier)));
+  K k;
+  AddGreet(k, "Bye");
+  EXPECT_TRUE(Apply(k)) << report;
+}
+
 TEST_F(ReloadTest, WithoutChangesNothingHappens) {
   K core;
   core.Library("dart:core");
@@ -110,17 +153,24 @@ TEST_F(ReloadTest, WithoutChangesNothingHappens) {
   EXPECT_TRUE(Apply(k));
 }
 
-// increment() adds `step`, which starts as 5.
-void AddStep(K& k) {
+// Makes the value of an old Counter ten times as large.
+void AddTenfoldGuide(K& k, bool throws_at_2 = false) {
   const Bytes counter = k.ClassOf(kObjects, "Counter");
-  auto& klass = k.Library(kObjects).Class("Counter");
-  klass.Field("value", k.Core("int"));
-  klass.Field("step", k.Core("int"), 0, k.ConstantOf(2, SLEB128(5)));
-  F& increment = klass.Method("increment", F::kReloadMark);
   const PoolEntry value = k.InstanceField(k.FieldOf(counter, "value"));
-  increment.code.EntryFixed(1, 0).CheckStack(0).Push(-5).Push(-5).LoadFieldTOS(value);
-  increment.code.Push(-5).LoadFieldTOS(k.InstanceField(k.FieldOf(counter, "step"))).AddInt();
-  increment.code.StoreFieldTOS(value).Push(-5).LoadFieldTOS(value).ReturnTOS();
+  F& guide = k.Library(kObjects).classes[0].Method("migrate", F::kConstructor);
+  guide.signature.parameters = {{"old", {}}};
+  guide.annotations = k.List(
+      {k.ConstantOf(1, k.Core("pragma") + UInt(1) + k.FieldOf(k.CoreClass("pragma"), "name") +
+                           k.Name("vm:migration-guide"))});
+  auto& c = guide.code;
+  const auto fine = c.NewLabel();
+  c.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5).LoadFieldTOS(value).PushInt(10).MulInt();
+  c.StoreFieldTOS(value);
+  if (throws_at_2) {
+    c.Push(-5).LoadFieldTOS(value).PushInt(2).JumpIfNeStrict(fine);
+    c.PushConstant(k.String("not this one")).Throw(0).Bind(fine);
+  }
+  c.PushNull().ReturnTOS();
 }
 
 class MorphTest : public ReloadTest {
@@ -190,28 +240,57 @@ TEST_F(MorphTest, AGuideConvertsInstances) {
     MakeInstances();
     K k;
     AddStep(k);
-    const Bytes counter = k.ClassOf(kObjects, "Counter");
-    const PoolEntry value = k.InstanceField(k.FieldOf(counter, "value"));
-    F& guide = k.Library(kObjects).classes[0].Method("migrate", F::kConstructor);
-    guide.signature.parameters = {{"old", {}}};
-    guide.annotations = k.List(
-        {k.ConstantOf(1, k.Core("pragma") + UInt(1) + k.FieldOf(k.CoreClass("pragma"), "name") +
-                             k.Name("vm:migration-guide"))});
-    auto& c = guide.code;
-    const auto fine = c.NewLabel();
-    c.EntryFixed(2, 0).CheckStack(0).Push(-6).Push(-5).LoadFieldTOS(value).PushInt(10).MulInt();
-    c.StoreFieldTOS(value);
-    if (throws) {
-      c.Push(-5).LoadFieldTOS(value).PushInt(2).JumpIfNeStrict(fine);
-      c.PushConstant(k.String("not this one")).Throw(0).Bind(fine);
-    }
-    c.PushNull().ReturnTOS();
+    AddTenfoldGuide(k, throws);
     ASSERT_TRUE(Apply(k)) << report;
     EXPECT_EQ(throws ? "15 7 35 " : "15 25 35 ", Increments());
     EXPECT_EQ(throws, logged.starts_with("[halvex] Unhandled exception:\nnot this one"));
     TearDown();
     SetUp();
   }
+}
+
+// What the update itself has made is new already.
+TEST_F(MorphTest, AGuideLeavesNewConstantsAlone) {
+  const Dart_Handle old = NewCounter(4);
+  K k;
+  AddStep(k);
+  AddTenfoldGuide(k);
+  const Bytes counter = k.ClassOf(kObjects, "Counter");
+  F& greet = k.Library(kMain).Function("greet", {{"name", {}}});
+  greet.flags |= F::kReloadMark;
+  greet.code.EntryFixed(1, 0).CheckStack(0);
+  greet.code
+      .PushConstant(
+          k.Object(k.ConstantOf(1, k.SimpleType(counter) + UInt(1) + k.FieldOf(counter, "value") +
+                                       k.ConstantOf(2, SLEB128(4)))))
+      .ReturnTOS();
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_EQ("40", Text(Dart_GetField(old, "value")));
+  EXPECT_EQ("4", Text(Dart_GetField(Call(App(), "greet", {String("")}), "value")));
+}
+
+// Others run in the group only when the update is complete.
+TEST_F(MorphTest, AFinalizerInAnotherIsolateFindsEverythingConverted) {
+  if (vm::flags.stress_collections) GTEST_SKIP() << "It would run before the update.";
+  struct Seen {
+    Dart_Isolate isolate;
+    Dart_PersistentHandle counter;
+    std::string increment;
+  } seen{Dart_CreateIsolateInGroup("other", nullptr), Dart_NewPersistentHandle(NewCounter(1)), {}};
+  Dart_EnterScope();
+  Dart_NewWeakPersistentHandle(NewCounter(2), &seen, 0, [](void*, void* peer) {
+    Seen& seen = *static_cast<Seen*>(peer);
+    Dart_EnterIsolate(seen.isolate);
+    Dart_EnterScope();
+    seen.increment = Text(Call(Dart_HandleFromPersistent(seen.counter), "increment"));
+    Dart_ExitScope();
+    Dart_ShutdownIsolate();
+  });
+  Dart_ExitScope();
+  K k;
+  AddStep(k);
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_EQ("6", seen.increment);
 }
 
 // The value is shared by C++ and bytecode; who hasn't read it yet starts with the update's.
@@ -245,8 +324,9 @@ TEST_F(ReloadTest, VariablesKeepTheirValue) {
 
 TEST_F(ReloadTest, WhatKeepsAnObjectAlive) {
   K k;
+  k.line_starts = {0, 10};
   auto& library = k.Library(kExtra);
-  library.Variable("kept");
+  library.Variable("kept").position = 12;
   F& keep = library.Function("keep", {{"x", {}}});
   keep.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
   keep.code.StoreStaticTOS(k.Object(k.FieldOf(k.ClassOf(kExtra, ""), "kept")));
@@ -278,6 +358,8 @@ TEST_F(ReloadTest, WhatKeepsAnObjectAlive) {
   EXPECT_EQ("Counter", slot(path, 1, 8));
   EXPECT_EQ("2", slot(path, 2, 5));
   EXPECT_EQ("kept", slot(path, 3, 2));
+  EXPECT_EQ("2", slot(path, 3, 3));
+  EXPECT_EQ("3", slot(path, 3, 4));
 
   path = report_for([&](Dart_Handle object) {
     const Dart_Handle map = isolate().handles.New(vm::NewMap(group()).value());
@@ -285,6 +367,15 @@ TEST_F(ReloadTest, WhatKeepsAnObjectAlive) {
     Call(extra, "keep", {map});
   });
   EXPECT_EQ("key", slot(path, 2, 6));
+
+  // A Cell, held by a C++ object, held by another one, whose instance is kept.
+  Dart_Handle cell = Call(Objects(), "makeRing", {Int(3)});
+  Call(extra, "keep", {Dart_GetField(cell, "next")});
+  path = Dart_ReportObjectLeaked(cell);
+  for (int i : {2, 3}) {
+    EXPECT_EQ("8", slot(path, i, 7));
+    EXPECT_EQ("Node", slot(path, i, 8));
+  }
 
   Dart_PersistentHandle persistent;
   path = report_for([&](Dart_Handle object) { persistent = Dart_NewPersistentHandle(object); });

@@ -93,6 +93,7 @@ void BytecodeReaderHelper::ReadFields(Class& klass, ClassMembers& members) {
   for (uint32_t i = 0; i < count; ++i) {
     const uint32_t bits = reader_.ReadUInt();
     Field& field = group_.heap.New<Field>();
+    field.position = -1;
     field.patch_slot = -1;
     field.index = -1;
     field.owner = klass.value();
@@ -108,7 +109,7 @@ void BytecodeReaderHelper::ReadFields(Class& klass, ClassMembers& members) {
     field.type = Read<TypeObject>("a type").value();
     if (Has(bits, FieldFlag::kCustomScript)) field.script = Read<Script>("a script").value();
     if (Has(bits, FieldFlag::kSourcePositions)) {
-      reader_.ReadPosition();
+      field.position = reader_.ReadPosition();
       reader_.ReadPosition();
     }
     const bool has_code = Has(bits, FieldFlag::kInitializerCode);

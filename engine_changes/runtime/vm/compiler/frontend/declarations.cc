@@ -132,6 +132,7 @@ void ClassMembers::Add(Function& function) {
 
 void ClassMembers::AddEnumSentinel() {
   Field& sentinel = group_.heap.New<Field>();
+  sentinel.position = -1;
   sentinel.patch_slot = sentinel.index = -1;
   sentinel.owner = klass_.value();
   sentinel.is_static = sentinel.is_const = sentinel.is_final = true;
