@@ -230,8 +230,8 @@ const ArgumentsDescriptor& IsolateGroup::PlainDescriptor(int64_t count) {
   return *plain_descriptors_[count];
 }
 
-void IsolateGroup::RestoreTables(const ProgramTables& tables) {
-  static_cast<ProgramTables&>(*this) = tables;
+void IsolateGroup::RestoreOriginalClassTable(const ProgramTables& original) {
+  static_cast<ProgramTables&>(*this) = original;
   plain_descriptors_.clear();  // some of them may not be in the table any more
   name_indexes.clear();
 }

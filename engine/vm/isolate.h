@@ -139,7 +139,7 @@ class IsolateGroup : public ProgramTables {
   void EndReload(Thread& thread);
   bool is_reloading() const { return is_reloading_; }
   // Puts back what an update has changed.
-  void RestoreTables(const ProgramTables& tables);
+  void RestoreOriginalClassTable(const ProgramTables& original);  // and the other tables
   const std::vector<std::unique_ptr<Isolate>>& isolates() const { return isolates_; }
 
   // All groups of the process, in the order in which they were made. Other threads may run in them.

@@ -213,7 +213,7 @@ void DescribeProgram(vm::ProgramImage& b) {
                 .Field("value", b.Int(), &counter_value)
                 .Method("increment", Increment, kPatchable, &increment)
                 .Method("incrementTwice", IncrementTwice)
-                .Getter("doubled", b.Int(), Doubled)
+                .Getter("doubled", b.Int(), Doubled, kPatchable)
                 .StaticMethod("from", b.Returns(b.Any()).Takes({b.Int()}), NewCounter);
   objects.Class("Resettable").Extends(counter).Field("first", b.Int());
   objects.Class("Picture").NativeFields(2).Field("name", b.String().OrNull());

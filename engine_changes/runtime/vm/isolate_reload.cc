@@ -81,6 +81,7 @@ bool IsolateGroupReloadContext::Reload(std::span<const uint8_t> kernel) {
   if (flags.reload_force_rollback && reasons_.empty()) AddReason("Reload was forced to roll back.");
   const bool applied = reasons_.empty();
   applied ? Commit() : RollBack();
+  if (flags.gc_during_reload) group_.Collect(thread_);
   Finish(group_.libraries.size());
   return applied;
 }
@@ -127,6 +128,10 @@ void IsolateGroupReloadContext::Load(const kernel::Program& program) {
   Trace("---- CHECKPOINTING LIBRARIES\n---- CHECKPOINTING CLASSES\n---- System had " +
         std::to_string(group_.classes.size()) + " classes\n");
   for (Library* library : modified_) library->state = Library::State::kAllocated;
+  // Those of earlier kernels have nothing to say here.
+  for (Class* klass : group_.classes) {
+    if (klass) klass->migration_guide = Value();
+  }
   try {
     for (const kernel::Program& component : kernel::ComponentsOf(program.kernel_data)) {
       kernel::KernelLoader loader(group_, component);
@@ -172,6 +177,10 @@ void IsolateGroupReloadContext::FinalizeClass(Class& klass) {
       reasons_.push_back(std::move(reason));
       return;
     }
+    const std::string name = MemberText(klass.name);
+    const std::string id = std::to_string(klass.id);
+    Trace("Finalized replacement class for " + name + "\n");
+    Trace("Class `" + name + "` can be reloaded (" + id + " and " + id + ")\n");
   }
   CompleteClass(group_, klass);
   for (Value member : ElementsOf(klass.functions)) {
@@ -195,26 +204,32 @@ void IsolateGroupReloadContext::PairMembers() {
 
 void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
   const std::vector<Value> old_functions = program_->Elements(old.functions);
-  const auto old_named = [&](const Function& function) -> Function* {
+  const auto old_named = [&](Value name, bool is_static) -> Function* {
     for (Value member : old_functions) {
       Function& candidate = To<Function>(member);
-      if (candidate.name == function.name && candidate.is_static == function.is_static) {
-        return &candidate;
-      }
+      if (candidate.name == name && candidate.is_static == is_static) return &candidate;
     }
     return nullptr;
+  };
+  const auto warn = [](const Function& function, const char* problem) {
+    Warn("Function \"" + QualifiedName(function) + "\" is marked as patched, but " + problem);
   };
 
   std::vector<Value> functions;
   for (Value member : ElementsOf(klass.functions)) {
     Function& function = To<Function>(member);
-    Function* before = old_named(function);
+    Function* before = old_named(function.name, function.is_static);
     if (before == &function) {  // isn't declared again
       if (function.script.IsNull()) function.script = old.script;
       functions.push_back(member);
       continue;
     }
     if (!before) {
+      // Tearing off a method leads through no slot, so a getter can't take its place there.
+      const Value other = kernel::TranslationHelper::OtherGetterName(group_, function.name);
+      if (function.reload_mark && !other.IsNull() && old_named(other, function.is_static)) {
+        warn(function, "has not been instrumented");
+      }
       functions.push_back(member);
       continue;
     }
@@ -226,8 +241,7 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
       continue;
     }
     if (function.reload_mark) {
-      Warn("Function \"" + QualifiedName(function) + "\" is marked as patched, but " +
-           (can_run ? "has not been instrumented" : "the update has no bytecode for it"));
+      warn(function, can_run ? "has not been instrumented" : "the update has no bytecode for it");
     }
     functions.push_back(before->value());
   }
@@ -276,11 +290,16 @@ void IsolateGroupReloadContext::PairFields(Class& klass, const Class& old) {
 
 // Functions that wait go on in the interpreter.
 void IsolateGroupReloadContext::PatchResume() {
+  constexpr char kName[] = "_internalBytecodeResume";
   Class& state = *group_.classes[kSuspendStateClass];
-  const Function* resume = FindFunction(group_, state, "_internalBytecodeResume", Side::kInstance);
+  Function* resume = FindFunction(group_, state, kName, Side::kInstance);
   if (!resume || resume->patch_slot < 0) {
-    Trace("[halvex] _SuspendState._internalBytecodeResume is the interpreter's own\n");
+    Warn(std::string("_SuspendState.") + kName +
+         " should be patchable, but has not been instrumented");
+    return;
   }
+  group_.patch_table[resume->patch_slot] = resume->value();
+  InterpreterGroup::Of(group_).ResumeFunction();
 }
 
 // ---- Checking -------------------------------------------------------------------------------
@@ -297,16 +316,13 @@ void IsolateGroupReloadContext::CheckClasses() {
     }
     const Class* old = program_->OldClassOrNull(*klass);
     if (!old) continue;
-    const bool has_guide =
-        !klass->migration_guide.IsNull() && klass->migration_guide != old->migration_guide;
-    if (klass->instance_words > old->instance_words || has_guide || InheritsGuide(*klass)) {
-      morpher_.Add(*klass);
-    }
+    if (klass->instance_words > old->instance_words || HasGuide(*klass)) morpher_.Add(*klass);
   }
 }
 
-bool IsolateGroupReloadContext::InheritsGuide(const Class& klass) const {
-  for (auto* level = As<Class>(klass.superclass); level; level = As<Class>(level->superclass)) {
+// Its own, or an inherited one.
+bool IsolateGroupReloadContext::HasGuide(const Class& klass) {
+  for (const Class* level = &klass; level; level = As<Class>(level->superclass)) {
     if (!level->migration_guide.IsNull()) return true;
   }
   return false;
@@ -359,17 +375,26 @@ void IsolateGroupReloadContext::DropMadeOnDemand() {
 void IsolateGroupReloadContext::Commit() {
   Trace("---- COMMITTING RELOAD\n");
   DropMadeOnDemand();
+  if (flags.trace_reload) {
+    for (size_t i = 0; i < group_.libraries.size(); ++i) {
+      Trace("Lib '" + ToText(group_.libraries[i]->url, group_.classes) + "' at index " +
+            std::to_string(i) + "\n");
+    }
+  }
   const auto new_constants = program_->NewConstants();
-  program_.reset();
-  group_.set_old_classes(nullptr);
+  DropOriginalClassTable();
   const size_t morphed = morpher_.MorphInstances(thread_, new_constants);
   Trace("MorphInstance: \nFound " + std::to_string(morphed) + " object" +
         (morphed == 1 ? "" : "s") + " subject to morphing.\n");
   if (flags.identity_reload && morphed > 0) {
     Log(Stream::kError, "Identity reload failed! Some instances were morphed\n");
   }
-  if (flags.gc_during_reload) group_.Collect(thread_);
   Trace("---- DONE COMMIT\n");
+}
+
+void IsolateGroupReloadContext::DropOriginalClassTable() {
+  program_.reset();
+  group_.set_old_classes(nullptr);
 }
 
 void IsolateGroupReloadContext::RollBack() {

@@ -34,9 +34,10 @@ class IsolateGroupReloadContext {
   void PatchResume();
   void CheckClasses();
   void LayOutAnew(Class& klass);
-  bool InheritsGuide(const Class& klass) const;
+  static bool HasGuide(const Class& klass);
   void DropMadeOnDemand();
   void Commit();
+  void DropOriginalClassTable();
   void RollBack();
   void Finish(size_t final_library_count);
 

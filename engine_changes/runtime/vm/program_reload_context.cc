@@ -119,6 +119,8 @@ void ProgramReloadContext::RollbackLibraries() {
   }
 }
 
-void ProgramReloadContext::RestoreOriginalClassTable() { group_.RestoreTables(tables_); }
+void ProgramReloadContext::RestoreOriginalClassTable() {
+  group_.RestoreOriginalClassTable(tables_);
+}
 
 }  // namespace vm

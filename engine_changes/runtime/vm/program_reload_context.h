@@ -34,8 +34,8 @@ class ProgramReloadContext {
   // Instances that reading the update has made.
   std::unordered_set<const HeapObject*> NewConstants() const;
 
-  void RollbackLibraries();          // words and static fields
-  void RestoreOriginalClassTable();  // and the other tables of the group
+  void RollbackLibraries();  // words and static fields
+  void RestoreOriginalClassTable();
   size_t old_library_count() const { return tables_.libraries.size(); }
 
  private:

@@ -30,8 +30,6 @@ struct PoolEntry {
 
 class CodeAssembler {
  public:
-  explicit CodeAssembler(KernelAssembler& kernel) : kernel_(kernel) {}
-
   // A place to jump to, before or after it is bound.
   struct Label {
     int number;
@@ -152,7 +150,6 @@ class CodeAssembler {
   Bytes ExceptionsTable() const;
   Bytes Positions() const;
 
-  KernelAssembler& kernel_;
   std::vector<int> labels_;
   std::vector<OpenJump> jumps_;
   std::vector<TryBlock> tries_;
@@ -179,7 +176,6 @@ struct SignatureSpec {
 };
 
 struct ClosureSpec {
-  ClosureSpec(KernelAssembler& kernel) : code(kernel) {}
   std::string name = "<anonymous closure>";
   SignatureSpec signature;
   uint32_t flags = 0;
@@ -187,9 +183,7 @@ struct ClosureSpec {
 };
 
 struct FunctionSpec {
-  explicit FunctionSpec(KernelAssembler& kernel) : code(kernel), kernel(kernel) {
-    code.pool_ = &pool;
-  }
+  explicit FunctionSpec(KernelAssembler& kernel) : kernel(kernel) { code.pool_ = &pool; }
   Bytes name;
   SignatureSpec signature;
   uint32_t flags = 0;  // of the declaration
@@ -202,7 +196,7 @@ struct FunctionSpec {
   KernelAssembler& kernel;
 
   ClosureSpec& Closure() {
-    closures.emplace_back(kernel).code.pool_ = &pool;
+    closures.emplace_back().code.pool_ = &pool;
     return closures.back();
   }
 

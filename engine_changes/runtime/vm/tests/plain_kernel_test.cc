@@ -80,6 +80,14 @@ TEST_F(PlainKernelTest, Constants) {
          return P::Tag(17) + UInt(1) + UInt(number(k, 1)) + UInt(1) + k.String("name") +
                 UInt(number(k, 2));
        }},
+      {"Closure 'greet'",
+       [](P& k) {
+         return P::Tag(10) + k.Name({kMain, "@methods", "greet"});
+       }},
+      {"Closure 'greet'",
+       [](P& k) {
+         return P::Tag(16) + k.Name({kMain, "@methods", "greet"});
+       }},
       {"List<int?>",
        [](P& k) {
          return P::Tag(11) + P::Tag(93) + P::Tag(0) + k.ClassName("dart:core", "List") +
@@ -214,6 +222,21 @@ TEST_F(PlainKernelTest, ClassesGainFields) {
   EXPECT_EQ("5", Text(Dart_GetField(counter, "step")));
   EXPECT_EQ("4", Text(Call(counter, "increment")));
   EXPECT_EQ("5", Text(Dart_GetField(NewCounter(1), "step")));
+}
+
+TEST_F(PlainKernelTest, MembersAreCountedOnce) {
+  P k;
+  for (const char* url : {kMain, kObjects}) {
+    auto& library = k.Library(url);
+    for (const char* name : {"A", "B", "C"}) library.classes.push_back({name});
+    library.procedures.push_back({"f"});
+  }
+  const std::string kernel = k.Build();
+  const auto found = vm::kernel::KernelLoader::FindModifiedLibraries(
+      group(), *vm::kernel::Program::ReadFrom(BytesOf(kernel)));
+  EXPECT_EQ(2u, found.libraries.size());
+  EXPECT_EQ(6, found.classes);
+  EXPECT_EQ(2, found.procedures);
 }
 
 // Who imports a changed library counts as changed, and so does who imports that one.

@@ -53,6 +53,45 @@ TEST_F(ReloadTest, AFunctionIsReplaced) {
   EXPECT_EQ("Bye Bye", GreetTwice());
 }
 
+TEST_F(ReloadTest, WhatHasNoSlotStays) {
+  const Dart_Handle counter = NewCounter(4);
+  K k;
+  auto& klass = k.Library(kObjects).Class("Counter");
+  klass.Field("value", k.Core("int"), FieldSpec::kReloadMark);
+  // A getter is replaced, a method isn't, and neither is one by a getter.
+  const std::pair<const char*, uint32_t> members[] = {
+      {"get:doubled", F::kGetter}, {"incrementTwice", 0}, {"get:increment", F::kGetter}};
+  for (const auto& [name, kind] : members) {
+    F& member = klass.Method(name, F::kReloadMark | kind);
+    member.code.EntryFixed(1, 0).CheckStack(0).PushInt(77).ReturnTOS();
+  }
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_EQ("77", Text(Dart_GetField(counter, "doubled")));
+  EXPECT_EQ("6", Text(Call(counter, "incrementTwice")));
+  std::string expected;
+  for (const char* name : {"incrementTwice", "increment"}) {
+    expected += std::string("[halvex] Function \"Counter.") + name +
+                "\" is marked as patched, but has not been instrumented\n";
+  }
+  EXPECT_EQ(expected, logged);
+}
+
+TEST_F(ReloadTest, ARollBackCanBeForced) {
+  K k;
+  AddGreet(k, "Bye");
+  const std::string update = k.Build();
+  vm::flags.reload_force_rollback = true;
+  EXPECT_FALSE(Apply(update));
+  vm::flags.reload_force_rollback = false;
+  EXPECT_EQ(
+      "{\"type\":\"ReloadReport\",\"AOTReload\":{\"success\":0,\"ReasonForCancelling\":{"
+      "\"message\":\"Reload was forced to roll back.\"}}}",
+      report);
+  EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
+  EXPECT_TRUE(Apply(update));
+  EXPECT_EQ("Bye Bye", GreetTwice());
+}
+
 TEST_F(ReloadTest, WhatDoesntFitIsTakenBackWhole) {
   const auto state = [] {
     std::vector<size_t> counts = {group().classes.size(), group().initial_static_fields.size()};
@@ -401,20 +440,47 @@ TEST_F(ReloadTest, ExceptionsInDetail) {
 
 // ---- Memory ---------------------------------------------------------------------------------
 
+// Another group, whose name can't stand in a key as it is.
 TEST_F(ReloadTest, MemoryReport) {
+  const Dart_Isolate own = Dart_CurrentIsolate();
+  Dart_ExitIsolate();
+  Dart_CreateIsolateGroup("my app-1", TestImage(), &group_data, &isolate_data, nullptr);
+  Dart_EnterScope();
   EXPECT_EQ("true", Text(Dart_ReportMemoryUsage()));
+  const auto group_text = [](const std::string& name) {
+    return "\"IsolateGroup_" + name + "\":\\{\"DartHeapCapacity_" + name +
+           "\":[0-9]+,\"DartHeapUsed_" + name + "\":[0-9]+,\"DartHeapFree_" + name +
+           "\":[0-9]+,\"DartExternal_" + name + "\":[0-9]+\\},";
+  };
   EXPECT_THAT(report, MatchesRegex("\\{\"type\":\"MemoryUsage\",\"DartVM\":\\{\"ZoneSize\":[0-9]+,"
-                                   "\"SemiSpaceCacheSize\":0,\"IsolateGroup_test\":\\{"
-                                   "\"DartHeapCapacity_test\":[0-9]+,\"DartHeapUsed_test\":[0-9]+,"
-                                   "\"DartHeapFree_test\":[0-9]+,\"DartExternal_test\":[0-9]+\\},"
+                                   "\"SemiSpaceCacheSize\":0," +
+                                   group_text("test") + group_text("my_app_1") +
                                    "\"VMSize\":[0-9]+\\}\\}"));
-  free(Dart_SetReportJSONCallback(nullptr));
+  // All that the sum is made of.
+  int64_t sum = 0;
+  for (const char* key :
+       {"ZoneSize\":", "DartHeapCapacity_test\":", "DartHeapCapacity_my_app_1\":"}) {
+    sum += std::stoll(report.substr(report.find(key) + std::strlen(key)));
+  }
+  const int64_t total = std::stoll(report.substr(report.find("VMSize\":") + 8));
+  EXPECT_EQ(sum, total);
+  Dart_ExitScope();
+  Dart_ShutdownIsolate();
+  Dart_EnterIsolate(own);
+}
+
+TEST_F(ReloadTest, OneListenerAtATime) {
+  const auto problem = [](Dart_ReportJSONCallback callback) {
+    const std::unique_ptr<char, decltype(&free)> text(Dart_SetReportJSONCallback(callback), free);
+    return std::string(text ? text.get() : "");
+  };
+  const Dart_ReportJSONCallback listener = [](const char*, intptr_t, void*) {};
+  EXPECT_THAT(problem(listener), HasSubstr("permits only one callback to be registered"));
+  EXPECT_EQ("", problem(nullptr));
   EXPECT_THAT(Text(Dart_ReportMemoryUsage()),
               HasSubstr("expects argument '\"QPStat::GetMemoryUsage Fail.\"' to be non-null."));
-  char* error = Dart_SetReportJSONCallback(nullptr);
-  EXPECT_THAT(error, HasSubstr("to be set before it is cleared."));
-  free(error);
-  free(Dart_SetReportJSONCallback([](const char*, intptr_t, void*) {}));
+  EXPECT_THAT(problem(nullptr), HasSubstr("to be set before it is cleared."));
+  EXPECT_EQ("", problem(listener));
 }
 
 }  // namespace
