@@ -132,7 +132,8 @@ void Window::BeginFrame(TimePoint time) {
   std::vector<RenderObject*> due = std::exchange(animated_, {});
   for (RenderObject* object : due) object->is_animated_ = false;
   // What is due a moment later has its turn now: its own frame would come too soon after this one.
-  const auto waits = [&](const Waiting& waiting) { return waiting.time > TimePoint::Now(); };
+  const TimePoint latest = std::max(time, TimePoint::Now());
+  const auto waits = [&](const Waiting& waiting) { return waiting.time > latest; };
   const auto first_due = std::ranges::partition(waiting_, waits).begin();
   for (auto at = first_due; at != waiting_.end(); ++at) due.push_back(at->object);
   waiting_.erase(first_due, waiting_.end());

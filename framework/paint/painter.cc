@@ -56,6 +56,10 @@ void Painter::Draw(RenderObject& object, const Drawing& drawing) {
   ui::SceneBuilder_addPicture(scene_, {left / ratio, top / ratio}, shown().picture);
 }
 
+void Painter::DrawOnce(ui::Ref<ui::SceneBuilder> scene, const Drawing& drawing, Size size) {
+  ui::SceneBuilder_addPicture(scene, {0, 0}, RecordSafely(drawing, size));
+}
+
 void Painter::Paint(RenderObject& child, Point place) {
   const Window::Deeper deeper(child.window());
   if (!deeper || child.IsGone()) return;
@@ -106,7 +110,9 @@ void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Po
   } else {
     ui::SceneBuilder_addRetained(scene, object.content_);
   }
-  for (int i = 0; i <= pushed; ++i) ui::SceneBuilder_pop(scene);
+  for (int i = 0; i < pushed; ++i) ui::SceneBuilder_pop(scene);
+  object.AddInFront(scene);
+  ui::SceneBuilder_pop(scene);
 }
 
 }  // namespace framework

@@ -22,6 +22,8 @@ class Painter {
 
   // A picture; the function is only called to record it anew. Nothing for what is hidden.
   void Draw(RenderObject& object, const Drawing& drawing);
+  // One that nobody keeps.
+  static void DrawOnce(ui::Ref<ui::SceneBuilder> scene, const Drawing& drawing, Size size);
   // A child, or the layer that it keeps.
   void Paint(RenderObject& child, Point place);
 

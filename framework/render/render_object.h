@@ -124,6 +124,8 @@ class RenderObject : public vm::NativeObject {
   virtual int PushLayer(ui::Ref<ui::SceneBuilder> /*scene*/) const { return 0; }
   // The content; here: its pictures and the layers between them.
   virtual void AddLayers(ui::Ref<ui::SceneBuilder> scene);
+  // What lies over its layer, and stays when that moves.
+  virtual void AddInFront(ui::Ref<ui::SceneBuilder> /*scene*/) const {}
 
   // Multiplies the matrix by the way from its own coordinates to those of its parent.
   virtual void ToParent(TransformationMatrix& matrix) const;

@@ -310,6 +310,12 @@ int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   return pushed;
 }
 
+void RenderScrollView::AddInFront(ui::Ref<ui::SceneBuilder> scene) const {
+  if (!props_.show_scrollbar || !bar_.IsSeen()) return;
+  const auto draw = [this](ui::Ref<ui::Canvas> canvas, Size) { bar_.Draw(canvas, x_, y_); };
+  Painter::DrawOnce(scene, draw, size());
+}
+
 void RenderScrollView::ToParent(TransformationMatrix& matrix) const {
   RenderObject::ToParent(matrix);
   matrix.Translate3d(-WindowStart().x, -WindowStart().y, 0);
@@ -362,7 +368,8 @@ bool RenderScrollView::Animate(TimePoint now) {
   for (Axis* axis : {&x_, &y_}) {
     if (axis->IsMoving()) Step(*axis, axis->At(now), false);
   }
-  if (shown_.x != reported_.x || shown_.y != reported_.y) {
+  const bool moves = shown_.x != reported_.x || shown_.y != reported_.y;
+  if (moves) {
     if (!std::exchange(is_moving_, true)) Report(handlers_.scroll_start);
     Report(handlers_.scroll);
     reported_ = shown_;
@@ -377,8 +384,11 @@ bool RenderScrollView::Animate(TimePoint now) {
   if (is_moving_ && !goes_on && !x_.IsHeld() && !y_.IsHeld()) {
     is_moving_ = false;
     Report(handlers_.scroll_end);
+    AnimateAfter(ScrollBar::kStays);
   }
-  return goes_on || has_more_to_tell;
+  const bool fades = bar_.Animate(moves || is_moving_, now);
+  if (fades) MarkLayerChanged();
+  return goes_on || has_more_to_tell || fades;
 }
 
 void RenderScrollView::Report(OnScroll handler) {
@@ -656,6 +666,10 @@ void RenderScrollView::SetBounces(bool bounces) {
   props_.bounces = bounces;
   SetPulls();
 }
+void RenderScrollView::SetShowScrollbar(bool shows) {
+  props_.show_scrollbar = shows;
+  MarkLayerChanged();
+}
 void RenderScrollView::SetPulls() {
   x_.SetPulls(props_.bounces, props_.bounces);
   y_.SetPulls(props_.bounces || refresher_.IsEnabled(), props_.bounces);
@@ -826,6 +840,7 @@ void DeclareScrollView(Slots& slots) {
              view.props().lower_threshold = static_cast<float>(lower);
              view.props().upper_threshold = static_cast<float>(upper);
            }>();
+  slots.On<Slot::kScrollViewSetShowScrollbar, &RenderScrollView::SetShowScrollbar>();
   slots.On<Slot::kScrollViewSetBounces, &RenderScrollView::SetBounces>();
   DeclareRefresher(slots);
   DeclareProperty<Slot::kScrollViewSetFastDeceleration, &ScrollViewProps::fast_deceleration>(slots);

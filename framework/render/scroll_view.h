@@ -7,6 +7,7 @@
 #include "framework/scroll/axis.h"
 #include "framework/scroll/refresher.h"
 #include "framework/scroll/scroll_partner.h"
+#include "framework/scroll/scroll_bar.h"
 
 namespace framework {
 
@@ -25,6 +26,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void Paint(Painter& painter) override;
   bool KeepsLayer() const override { return true; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
+  void AddInFront(ui::Ref<ui::SceneBuilder> scene) const override;
   void ToParent(TransformationMatrix& matrix) const override;
   bool ClipsTo(Rect& clip) const override;
   bool HitTest(HitPath& path, Point point) const override;
@@ -70,6 +72,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   ScrollViewProps& props() { return props_; }
   void SetDisableClip(bool disable);
   void SetBounces(bool bounces);
+  void SetShowScrollbar(bool shows);
 
   // --- What opens above the content ---
 
@@ -145,6 +148,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   Size content_;
   Axis x_, y_;
   Point shown_, reported_;  // offsets
+  ScrollBar bar_;
   Refresher refresher_;
   RenderObject* header_;
   int lit_dot_ = -1;  // of three, where there is no header

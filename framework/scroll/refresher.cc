@@ -141,7 +141,7 @@ bool Refresher::Tell() {
 
 void Refresher::Draw(ui::Ref<ui::Canvas> canvas, Size view, bool has_header, int lit_dot) const {
   if (props_.refresher_background.alpha()) {
-    ui::Canvas_drawRect(canvas, {0, -view.height, view.width, view.height},
+    ui::Canvas_drawRect(canvas, {0, -view.height, view.width, 0},
                         {.color = props_.refresher_background.argb()});
   }
   if (has_header || props_.refresher_default_style == kNoDots) return;

@@ -119,6 +119,23 @@ TEST_F(ScrollTest, ContentGlidesOn) {
   }
 }
 
+TEST_F(ScrollTest, ABarShowsThePlaceAsLongAsItMoves) {
+  Scroller view(window_);
+  Show(view.Rows(16, 50));
+  const auto bar = [&](int y) { return window_.At(296, y) & 0xFF; };
+  EXPECT_EQ(255u, bar(100));
+  Drag(350, -10, 10);
+  Rest();
+  window_.Frame();
+  // Half of the content is seen, from an eighth on.
+  EXPECT_EQ((std::vector<uint32_t>{255, 166, 166, 255}),
+            (std::vector<uint32_t>{bar(48), bar(54), bar(245), bar(254)}));
+  LetGo();
+  EXPECT_EQ(166u, bar(100));
+  for (int i = 0; i < 60; ++i) window_.Frame();
+  EXPECT_EQ(255u, bar(100));
+}
+
 TEST_F(ScrollTest, PullingDownRefreshes) {
   Scroller view(window_, {.refresher_enabled = true});
   Show(view.Rows(100, 50));
