@@ -63,6 +63,7 @@ void ShadowNode::DisconnectFromShadowTree() {
       }
     }
     if (node.inflated_) tree.sink().Disconnecting(node);
+    node.DisconnectCompanion();
     tree.style_engine().WillDisconnect(node);
     node.ClearFlag(ShadowNodeFlags::kStyleChangeMask | ShadowNodeFlags::kChildInheritsExplicitly |
                    ShadowNodeFlags::kConnected | ShadowNodeFlags::kInListItem);

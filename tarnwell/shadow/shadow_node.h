@@ -244,6 +244,9 @@ class ShadowNode : public Node {
   // For elements that depend on what stands below them: after each edit of the children.
   virtual void DidSubtreeChange() {}
   virtual void FinishUpdate() {}
+  // For what is shown with it, but stands in no parent: it comes ahead of it, and leaves with it.
+  virtual void ConnectCompanion() {}
+  virtual void DisconnectCompanion() {}
 
   // All that the UI thread needs to make the node's widgets, as values.
   WidgetMaker Inflate();

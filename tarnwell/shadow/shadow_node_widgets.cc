@@ -76,6 +76,7 @@ void ShadowNode::AdoptContext(const std::shared_ptr<const ShadowContext>& contex
 void ShadowNode::ConnectWidgets() {
   // Text has other widgets for what stands in it.
   if (inflated_ && inflated_in_text_ != IsInText()) DropWidgets();
+  ConnectCompanion();
   StyleSink& sink = context_->tree->sink();
   if (!inflated_) sink.Inflated(*this, Inflate());
   sink.Connected(*this);

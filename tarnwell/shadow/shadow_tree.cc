@@ -1,5 +1,6 @@
 #include "tarnwell/shadow/shadow_tree.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "tarnwell/base/logging.h"
@@ -118,6 +119,21 @@ void ShadowTree::StartRender(const std::function<void()>& on_started) {
   if (on_started) on_started();
 }
 
+void ShadowTree::AddTopNode(ShadowNode& node) {
+  further_top_nodes_.emplace_back(&node);
+  node.ConnectToShadowTree();
+  node.MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
+}
+
+// Scripts may have put it into an element meanwhile, which it leaves by itself.
+void ShadowTree::RemoveTopNode(ShadowNode& node) {
+  const auto found = std::ranges::find(further_top_nodes_, &node, &base::RefPtr<ShadowNode>::get);
+  if (found == further_top_nodes_.end()) return;
+  const base::RefPtr<ShadowNode> keep = std::move(*found);
+  further_top_nodes_.erase(found);
+  if (!node.parent_node()) node.DisconnectFromShadowTree();
+}
+
 // --- Updates ---
 
 void ShadowTree::SetViewport(Size size, EdgeInsets safe_area) {
@@ -133,6 +149,9 @@ void ShadowTree::SetAccessibilityEnabled(bool enabled) {
 
 void ShadowTree::MarkNeedsRecalcStyle() {
   if (ShadowNode* top = TopNode()) top->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
+  for (const base::RefPtr<ShadowNode>& top : further_top_nodes_) {
+    top->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
+  }
 }
 
 bool ShadowTree::OnScheduled() {

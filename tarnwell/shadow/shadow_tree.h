@@ -68,6 +68,10 @@ class ShadowTree final : public SchedulerClient {
   // What lengths refer to, but for font sizes.
   css::CSSApplyContext ApplyContext() const;
 
+  // Something that is shown with the page, but stands in no parent.
+  void AddTopNode(ShadowNode& node);
+  void RemoveTopNode(ShadowNode& node);
+
   void MarkNeedsRecalcStyle();
   // An update cycle: styles, elements that asked for it, then the widgets.
   void Update();
@@ -108,6 +112,8 @@ class ShadowTree final : public SchedulerClient {
   base::RefPtr<ShadowNode> page_root_;
   base::RefPtr<ShadowNode> outer_root_;
   base::RefPtr<ShadowNode> root_container_;  // Stands between the two and carries the page.
+
+  std::vector<base::RefPtr<ShadowNode>> further_top_nodes_;
 
   bool render_started_ = false;
   bool accessibility_enabled_ = false;

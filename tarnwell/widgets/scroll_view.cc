@@ -22,7 +22,14 @@ ScrollView::ScrollView(WidgetManager& chain, Props given, const ScrollViewHandle
 
 Dart_Handle ScrollView::Mount() {
   return context().slots.Call<Slot::kMountScrollView>(
-      this, props, gestures.recognizers(), Dart_Null_DL(), Handlers(), LazyChildrenList());
+      this, props, gestures.recognizers(), HeaderObject(), Handlers(), LazyChildrenList());
+}
+
+ObjectOrNull ScrollView::HeaderObject() const {
+  YogaNode* header = refresher_header ? refresher_header->layout_node() : nullptr;
+  if (!header || header->parent()) return Dart_Null_DL();
+  header->MountSubtree();
+  return header->object();
 }
 
 // What percentages of its rows refer to.

@@ -55,13 +55,15 @@ class ScrollView final : public LazyMountableContainerWidget {
   WorkletEvents* worklets() const;
 
   Props props;
-  HandedGestures gestures;  // Of its own scrolling.
+  base::RefPtr<WidgetManager> refresher_header;  // Stands in no parent; null: none.
+  HandedGestures gestures;                       // Of its own scrolling.
 
  private:
   void ForceUpdateLazyMountContainer() override;
   // Those of the scripts, and in their places those of worklets.
   ScrollViewHandlers Handlers() const;
   bool HasUnmountedRows() const;
+  ObjectOrNull HeaderObject() const;
 
   const bool is_list_;
   ScrollViewHandlers listeners_;

@@ -1,7 +1,7 @@
 // Scroll views, from scripts to pixels.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, px, drag, once, eq, RED, BLUE, WHITE } = require('./page');
+const { boot, page, el, frame, px, drag, once, until, eq, RED, BLUE, WHITE } = require('./page');
 
 test('a window', () => boot({ width: 375, height: 667 }));
 
@@ -50,6 +50,35 @@ test('builders are asked for what is near', async () => {
     await frame();
     eq([built, gone.sort()], late ? [[], []] : [[0, 1, 10, 11], [0, 1]]);
   }
+});
+
+test('pulling down shows the header and refreshes', async () => {
+  const { ctx, root } = await page(4);
+  const s = el('scrollview', 'width:200px;height:300px', null, { scrollY: true, refresherEnabled: true, minDragDistance: 0 });
+  el('view', 'width:200px;height:600px;background-color:#f00', s);
+  const header = el('view', 'width:100%;height:60px;background-color:#fff', null);
+  el('view', 'height:60px', header).setClass('head');
+  s.setRefresherHeader(header);
+  const told = [];
+  s.onRefresherStatusChangeEvent((status) => told.push(status));
+  s.onRefresherRefreshEvent(() => told.push('refresh'));
+  s.onRefresherRestoreEvent(() => told.push('restore'));
+  root.appendChild(s);
+  await frame();
+  eq(px(10, 10), RED);
+
+  await drag([100, 50], [100, 200]);
+  await until(() => told.includes('refresh'), () => `only ${told}`);
+  s.requestRefresherRefresh(true, 0, '');  // It is open already.
+  ctx.appendStyleSheet('.head{background-color:#00f}');
+  const rests = async () => (await once((answer) => s.getScrollPosition(answer))).scrollTop === -45;
+  while (!await rests()) await frame();
+  await frame();
+  eq(px(10, 40), BLUE);
+  eq(px(10, 50), RED);
+  s.setAttribute('refresherTriggered', false);
+  await until(() => told.at(-1) === 0, () => `still ${told}`);
+  eq(told, [1, 2, 'refresh', 3, 'restore', 0]);
 });
 
 test('a long list shows at once, anywhere', async () => {

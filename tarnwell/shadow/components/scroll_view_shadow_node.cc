@@ -162,6 +162,17 @@ class ScrollViewShadowNode final
 
   // --- Methods ---
 
+  // Shown if it is there when the widget is made.
+  void SetRefresherHeader(ShadowNode* header) {
+    if (header_) Drop(*header_);
+    header_ = base::RefPtr<ShadowNode>(header);
+    if (header_) Hold(*header_);
+  }
+  void DidWrap() override {
+    ElementNode::DidWrap();
+    if (header_) Hold(*header_);
+  }
+
   void ScrollIntoView(ShadowNode& target, const ScrollIntoViewOptions& options) {
     if (IsInflated() && target.IsInflated()) {
       CallConcreteWidget<ScrollView>(
@@ -201,6 +212,20 @@ class ScrollViewShadowNode final
 
   WidgetMaker CreateConcreteWidget() override;
 
+  void ConnectCompanion() override {
+    if (!IsInflated()) {
+      const bool counts =
+          header_ && header_->first_child() && !header_->parent_node() && !header_->Contains(*this);
+      shown_header_ = counts ? header_ : nullptr;
+    }
+    if (shown_header_ && !shown_header_->parent_node()) tree()->AddTopNode(*shown_header_);
+  }
+  void DisconnectCompanion() override {
+    if (shown_header_) tree()->RemoveTopNode(*shown_header_);
+  }
+
+  base::RefPtr<ShadowNode> header_;        // of the refresher, as scripts have set it
+  base::RefPtr<ShadowNode> shown_header_;  // as the widget knows it
   std::pair<base::RefPtr<ShadowNode>, ScrollIntoViewOptions> wanted_;
   bool is_waiting_ = false;
 };
@@ -249,10 +274,12 @@ WidgetMaker ScrollViewShadowNode::CreateConcreteWidget() {
   if (on_scroll) listeners.scroll = kTellScroll;
   if (on_scroll_end) listeners.scroll_end = kTellEnd;
   for (const auto& event : kEvents) event.wire(*this, listeners);
-  return [props = props_, listeners, runtime = tree()->runtime(),
-          gestures = native_gestures()](WidgetManager& chain) {
-    chain.Set(WidgetIdentifier::kConcreteWidget,
-              base::MakeRefCounted<ScrollView>(chain, props, listeners, runtime, gestures));
+  return [props = props_, listeners, runtime = tree()->runtime(), gestures = native_gestures(),
+          header = shown_header_ ? base::RefPtr(&shown_header_->widgets())
+                                 : nullptr](WidgetManager& chain) {
+    auto view = base::MakeRefCounted<ScrollView>(chain, props, listeners, runtime, gestures);
+    view->refresher_header = header;
+    chain.Set(WidgetIdentifier::kConcreteWidget, std::move(view));
   };
 }
 
@@ -329,7 +356,8 @@ constexpr char kRefresh[] = "requestRefresherRefresh", kTwoLevel[] = "requestRef
 
 using binding::Method;
 constexpr binding::ScriptMember kMembers[] = {
-    {"setRefresherHeader"},
+    Method<[](Node& node, ShadowNode* header) { node.SetRefresherHeader(header); }>(
+        "setRefresherHeader", 1, "setRefresherHeader expects 1 argument", 1),
     Method<&ScrollIntoView>("scrollIntoView", 1,
                             "scrollView.scrollIntoView expects at least one argument"),
     Method<&ScrollTo>("scrollTo"),
