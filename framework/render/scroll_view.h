@@ -6,8 +6,8 @@
 #include "framework/render/unfinished.h"
 #include "framework/scroll/axis.h"
 #include "framework/scroll/refresher.h"
-#include "framework/scroll/scroll_partner.h"
 #include "framework/scroll/scroll_bar.h"
+#include "framework/scroll/scroll_partner.h"
 
 namespace framework {
 
