@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "tarnwell/jsbinding/value_conversion.h"
@@ -51,18 +52,19 @@ v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> functio
   });
 }
 
-bool RunJS(IsolateData& data, const std::string& source, const std::string& name) {
-  if (!data.runs_scripts()) return false;
+void RunJS(IsolateData& data, const std::string& source, const std::string& name) {
+  if (!data.runs_scripts()) return;
   const IsolateScope scope(data);
-  return !Enter(data, [&](v8::Local<v8::Context> context) -> v8::MaybeLocal<v8::Value> {
-            v8::ScriptOrigin origin(data.isolate(), FromUtf8(data.isolate(), name));
-            v8::Local<v8::Script> script;
-            if (!v8::Script::Compile(context, FromUtf8(data.isolate(), source), &origin)
-                     .ToLocal(&script)) {
-              return {};
-            }
-            return script->Run(context);
-          }).IsEmpty();
+  std::ignore = Enter(data, [&](v8::Local<v8::Context> context) -> v8::MaybeLocal<v8::Value> {
+    v8::ScriptOrigin origin(data.isolate(), FromUtf8(data.isolate(), name));
+    v8::Local<v8::Script> script;
+    {
+      const v8::TryCatch silent(data.isolate());
+      const auto text = FromUtf8(data.isolate(), source);
+      if (!v8::Script::Compile(context, text, &origin).ToLocal(&script)) return {};
+    }
+    return script->Run(context);
+  });
 }
 
 namespace {

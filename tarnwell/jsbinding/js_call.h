@@ -21,8 +21,8 @@ v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> functio
                                  v8::Local<v8::Value> receiver,
                                  std::span<v8::Local<v8::Value>> arguments);
 
-// False if it has thrown, which is reported.
-bool RunJS(IsolateData& data, const std::string& source, const std::string& name);
+// What it throws is reported. One that doesn't parse does nothing.
+void RunJS(IsolateData& data, const std::string& source, const std::string& name);
 
 // Where it was thrown, what, and the stack.
 std::string DescribeException(v8::Isolate* isolate, const v8::TryCatch& try_catch,

@@ -6,13 +6,21 @@
 namespace tarnwell {
 
 bool DevtoolsV8Engine::Initialize(Runtime& runtime, EngineInitializeParams params) {
-  data_ = base::RefPtr(qp::IsolateData::Of(static_cast<v8::Isolate*>(params.isolate)));
+  if (params.isolate) {
+    data_ = base::RefPtr(qp::IsolateData::Of(static_cast<v8::Isolate*>(params.isolate)));
+  } else if ((own_engine_ = qp::JSEngine::Create(task_runners().js))) {
+    data_ = base::RefPtr(&own_engine_->data());
+  }
   if (!data_) return false;
+  const qp::IsolateScope scope(*data_);
   qp::SetupBindings(runtime, *data_);
   return true;
 }
 
-void DevtoolsV8Engine::DropContext() { data_ = nullptr; }
+void DevtoolsV8Engine::DropContext() {
+  data_ = nullptr;
+  own_engine_ = nullptr;
+}
 
 bool DevtoolsV8Engine::Run(const std::string& script, const std::string& name) {
   if (data_) qp::RunJS(*data_, script, name);
@@ -38,7 +46,8 @@ void DevtoolsV8Engine::TerminateWorklets() {
 }
 
 bool DevtoolsV8Engine::RunWorklet(const std::string& script) {
-  return worklets_ && qp::RunJS(worklets_->data(), script, "worklet.js");
+  if (worklets_) qp::RunJS(worklets_->data(), script, "worklet.js");
+  return true;
 }
 
 bool DevtoolsV8Engine::Shutdown() { return true; }

@@ -9,7 +9,8 @@
 
 namespace tarnwell {
 
-// Pages run in the host's own isolate and context, which stay the host's.
+// Pages run in the host's own isolate and context, which stay the host's. Where the host has none,
+// in one of our own.
 class DevtoolsV8Engine final : public Engine {
  public:
   using Engine::Engine;
@@ -28,8 +29,11 @@ class DevtoolsV8Engine final : public Engine {
   void DropWorkletContext() override;
 
  private:
-  base::RefPtr<qp::IsolateData> data_;  // Scripts' thread.
-  std::mutex mutex_;                    // For the end, which comes from another thread.
+  // Scripts' thread.
+  std::unique_ptr<qp::JSEngine> own_engine_;  // Null if the isolate is the host's.
+  base::RefPtr<qp::IsolateData> data_;
+
+  std::mutex mutex_;  // For the end, which comes from another thread.
   std::unique_ptr<WorkletUI> worklets_;
 };
 

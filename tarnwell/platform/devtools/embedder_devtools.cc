@@ -13,11 +13,13 @@ namespace tarnwell {
 
 using binding::PlainJSValue;
 
-void EmbedderDevtools::Tell(HostCallback callback, std::optional<PlainJSValue> argument) {
-  base::TaskRunner::RunNowOrPostTask(task_runner_,
-                                     [this, callback, argument = std::move(argument)] {
-                                       if (!ended_) call_host_(callback, argument);
-                                     });
+void EmbedderDevtools::Tell(HostCallback callback, std::optional<PlainJSValue> argument,
+                            base::Closure unheard) {
+  base::TaskRunner::RunNowOrPostTask(
+      task_runner_, [this, callback, argument = std::move(argument), unheard = std::move(unheard)] {
+        if (ended_) return;
+        if (!call_host_(callback, argument) && unheard) task_runner_->PostTask(unheard);
+      });
 }
 
 // --- The scripts' thread ---
@@ -60,7 +62,8 @@ void EmbedderDevtools::LoadResourceAsync(const std::string& path, Loaded done) {
     id = next_load_++;
     loads_[id] = std::move(done);
   }
-  Tell(HostCallback::kLoadResourceAsync, PlainJSValue::Object{{"path", path}, {"request_id", id}});
+  Tell(HostCallback::kLoadResourceAsync, PlainJSValue::Object{{"path", path}, {"request_id", id}},
+       [this, id] { NotifyResourceLoad(id, nullptr); });
 }
 
 void EmbedderDevtools::NotifyResourceLoad(int32_t request_id,
@@ -81,7 +84,8 @@ void EmbedderDevtools::SendHttpRequest(const std::string& url, HttpDone done) {
     id = next_request_++;
     requests_[id] = std::move(done);
   }
-  Tell(HostCallback::kHttpRequest, PlainJSValue::Object{{"request_id", id}, {"url", url}});
+  Tell(HostCallback::kHttpRequest, PlainJSValue::Object{{"request_id", id}, {"url", url}},
+       [this, id] { NotifyHttpRequestComplete(id, nullptr); });
 }
 
 void EmbedderDevtools::NotifyHttpRequestComplete(int64_t request_id,

@@ -36,7 +36,7 @@ enum class HostCallback : uint8_t {
 // given. Any thread, if nothing else is told.
 class EmbedderDevtools final : public EmbedderDelegate {
  public:
-  // Scripts' thread: calls a function of the host's script.
+  // Scripts' thread: calls a function of the host's script. Empty if there is none, or it throws.
   using CallHost = std::function<std::optional<binding::PlainJSValue>(
       HostCallback callback, const std::optional<binding::PlainJSValue>& argument)>;
 
@@ -47,8 +47,10 @@ class EmbedderDevtools final : public EmbedderDelegate {
   RuntimeDelegate* runtime() const { return runtime_; }
   const base::RefPtr<UVTaskRunner>& task_runner() const { return task_runner_; }
 
-  // Calls the host's script soon, or at once if this is its thread.
-  void Tell(HostCallback callback, std::optional<binding::PlainJSValue> argument);
+  // Calls the host's script soon, or at once if this is its thread. `unheard` follows if it has
+  // given no such function, or that one has thrown.
+  void Tell(HostCallback callback, std::optional<binding::PlainJSValue> argument,
+            base::Closure unheard = {});
 
   void SetSafeAreaInsets(EdgeInsets insets);
   // The host's answers, on the scripts' thread. What nobody has asked for is ignored.

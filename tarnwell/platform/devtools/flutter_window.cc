@@ -77,6 +77,7 @@ FlutterWindow::FlutterWindow(uv_loop_t* loop, const Params& params,
 
   AdjustScale(params);
   if (frames_) {
+    TARNWELL_LOG(kInfo) << "shared_buffer_size: " << frames_->size();
     engine::FlutterDesktopOnFrameRasterized(
         window_,
         [](const uint8_t* pixels, size_t size, void* frames) {
@@ -92,12 +93,17 @@ void FlutterWindow::AdjustScale(const Params& params) {
   const double ratio = params.device_pixel_ratio;
   TARNWELL_LOG(kInfo) << "scale_factor: " << scale;
   if (scale != ratio && scale > 0) {
+    TARNWELL_LOG(kInfo) << "device_pixel_ratio: " << ratio;
     int x, y, width, height;
     engine::FlutterDesktopWindowGetFrame(window_, &x, &y, &width, &height);
+    TARNWELL_LOG(kInfo) << "FlutterDesktopWindowGetFrame frameX: " << x << " frameY: " << y
+                        << " frameWitdh: " << width << " frameHeight: " << height;
     const double new_width = params.width * ratio / scale;
     const double new_height = params.height * ratio / scale;
     engine::FlutterDesktopWindowSetFrame(window_, 0, 0, static_cast<int>(new_width),
                                          static_cast<int>(height - params.height + new_height));
+    TARNWELL_LOG(kInfo) << "FlutterDesktopWindowSetFrame width : " << new_width
+                        << "height: " << new_height;
     factor_ = ratio / scale;
   }
   engine::FlutterDesktopWindowSetPixelRatioOverride(window_, ratio);

@@ -20,6 +20,7 @@ class SharedFrameBuffer {
       : bytes_(bytes), owner_(std::move(owner)) {}
 
   void Copy(std::span<const uint8_t> pixels);
+  size_t size() const { return bytes_.size(); }
 
  private:
   static constexpr size_t kHeader = 8;

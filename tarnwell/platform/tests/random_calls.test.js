@@ -27,9 +27,10 @@ test('random calls', async () => {
   const elements = tags.concat(tags).map((tag) => any(pages).createElement('empty', tag));
   const texts = [1, 2, 3].map((text) => pages[0].createTextNode(text));
   const fragments = pages.map((page) => page.createFragment());
+  const mutable = workletModule.makeMutable(0);
   const objects = [
     shell, navigator, runtime, workletModule, gestureHandlerModule, ...pages, ...elements, ...texts, ...fragments,
-    pages[0].preCompileStyleSheets([{}])[0], new elements[0].constructor(),
+    pages[0].preCompileStyleSheets([{}])[0], new elements[0].constructor(), mutable,
   ];
 
   const cyclic = { list: [1, , 'a'] };
@@ -51,6 +52,7 @@ test('random calls', async () => {
       const prototype = Object.getPrototypeOf(object);
       const getter = Object.getOwnPropertyDescriptor(object, name)?.get;
       Reflect.apply(getter ?? prototype[name], receiver, values);
+      mutable[any(['value', '_value', '_windowId', '_animation'])] = values[0];
     } catch (error) {
       if (error instanceof RangeError && /stack/.test(error.message)) throw error;
     } finally {
