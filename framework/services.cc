@@ -17,6 +17,7 @@ void Snapshots::Visit(vm::Visitor& visitor) const {
 }
 
 void Snapshots::Request(RenderObject& object, ImageByteFormat format, Done done) {
+  if (is_closed_) return done(0, 0, {});
   waiting_.push_back({&object, format, std::move(done)});
   object.window().NeedsFrame();
 }
@@ -44,6 +45,7 @@ void Snapshots::Take() {
 }
 
 void Snapshots::Close() {
+  is_closed_ = true;
   for (const Waiting& waiting : std::exchange(waiting_, {})) waiting.done(0, 0, {});
 }
 

@@ -19,7 +19,7 @@ class Snapshots {
   void Visit(vm::Visitor& visitor) const;
   void Request(RenderObject& object, ImageByteFormat format, Done done);
   void Take();
-  // Whoever waits hears that there is none.
+  // Whoever waits, or comes later, hears that there is none.
   void Close();
 
  private:
@@ -29,6 +29,7 @@ class Snapshots {
     Done done;
   };
   std::vector<Waiting> waiting_;
+  bool is_closed_ = false;
 };
 
 }  // namespace framework

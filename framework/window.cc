@@ -81,6 +81,7 @@ void Window::ShutDown() {
   if (std::exchange(is_closed_, true)) return;
   snapshots_.Close();
   pages_->Close();
+  DetachWhoLeft();
   Detach(*pages_);
   for (auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) objects->clear();
   waiting_.clear();
@@ -116,8 +117,8 @@ void Window::Settle() {
   const TimePoint next = std::ranges::min(waiting_, {}, &Waiting::time).time;
   if (next == asked_for_) return;
   asked_for_ = next;
-  const auto micros =
-      std::chrono::duration_cast<std::chrono::microseconds>(next - TimePoint::Now());
+  // Rounded up: a frame that came too early would find nothing due, and be the last one.
+  const auto micros = std::chrono::ceil<std::chrono::microseconds>(next - TimePoint::Now());
   ui::PlatformConfigurationNativeApi_ScheduleFrameAfter(application_,
                                                         std::max<int64_t>(micros.count(), 0));
 }

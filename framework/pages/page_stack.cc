@@ -25,6 +25,7 @@ void PageStack::Visit(vm::Visitor& visitor) const {
     visitor.Visit(movement_->upper);
     visitor.Visit(movement_->lower);
   }
+  visitor.Visit(dragged_);
 }
 
 Page* PageStack::top() const { return pages_.empty() ? nullptr : pages_.back(); }
@@ -165,6 +166,13 @@ void PageStack::Close() {
   movement_.reset();
   listener_ = nullptr;
   done_.clear();
+  pages_.clear();
+  tabs_.clear();
+  app_bar_ = tab_bar_ = dragged_ = nullptr;
+  for (RenderObject* child : children()) {
+    Remove(*child);
+    child->SetChildren({});
+  }
 }
 
 // ---- Movements ------------------------------------------------------------------------------
@@ -269,21 +277,29 @@ bool PageStack::Wants(const Drag& drag) const {
 void PageStack::Move(const Drag& drag) { DragBack((drag.place.x - drag.start.x) / size().width); }
 void PageStack::End(const Drag& drag) { EndDrag(drag.velocity.x); }
 
+// A finger has the page that it has taken, also when a script opens another one meanwhile.
 void PageStack::DragBack(double way) {
+  if (!dragged_) {
+    dragged_ = top();
+    if (dragged_ && !dragged_->is_intercepted) Hold();
+  }
   way_back_ = std::clamp(way, 0.0, 1.0);
-  if (!top() || top()->is_intercepted) return;
-  Hold();
-  if (movement_ && movement_->by_finger) SetProgress(1 - way_back_);
+  if (LeadsDragged()) SetProgress(1 - way_back_);
+}
+
+bool PageStack::LeadsDragged() const {
+  return movement_ && movement_->by_finger && movement_->upper == dragged_;
 }
 
 void PageStack::EndDrag(double speed) {
   const double way = std::exchange(way_back_, 0);
   const bool closes = speed > kThrow || (way > 0.5 && speed > -kThrow);
-  if (top() && top()->is_intercepted) {
-    if (closes) vm::CallHandler(OnNavigateBackIntercept, window().runtime(), top()->id());
-    return;
+  if (LeadsDragged()) {
+    LetGo(closes);
+  } else if (closes && dragged_ && dragged_ == top() && dragged_->is_intercepted) {
+    vm::CallHandler(OnNavigateBackIntercept, window().runtime(), dragged_->id());
   }
-  LetGo(closes);
+  dragged_ = nullptr;
 }
 
 // No wheel and no glide closes a page.
@@ -301,9 +317,11 @@ double PageStack::MoveBy(double way) {
 }
 
 bool PageStack::Release(double speed) {
-  if (!(way_back_ > 0)) return false;
-  EndDrag(-speed);
-  return true;
+  if (!dragged_) return false;
+  // Who has put it back throws the content.
+  const bool has_moved = way_back_ > 0;
+  EndDrag(has_moved ? -speed : 0);
+  return has_moved;
 }
 
 void PageStack::StartUserGesture() { Hold(); }

@@ -97,6 +97,7 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
   void Drop(Page& page);
   void StartMovement(Movement movement);
   void TellListener();
+  bool LeadsDragged() const;
   void Hold();
   void LetGo(bool closes);
   // By a finger: how far the page is back, as a share of its width.
@@ -113,7 +114,8 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
   Page* tab_bar_ = nullptr;
   PageListener* listener_ = nullptr;
   std::optional<Movement> movement_;
-  double way_back_ = 0;  // of a drag; a page that wants to be asked doesn't follow it
+  Page* dragged_ = nullptr;  // by a finger
+  double way_back_ = 0;      // of a drag; a page that wants to be asked doesn't follow it
   std::vector<uint32_t> done_;
 };
 

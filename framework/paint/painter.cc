@@ -35,12 +35,12 @@ vm::Value RecordSafely(const Drawing& drawing, Size size) {
 
 }  // namespace
 
-void Painter::Draw(RenderObject& object, const Drawing& drawing) {
+void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidden) {
   const size_t index = next_picture_++;
   if (object.pictures_.size() <= index) object.pictures_.resize(index + 1);
   const auto shown = [&]() -> RenderObject::PaintedPicture& { return object.pictures_[index]; };
   if (renews_) shown().picture = {};
-  if (!object.IsVisible()) return;
+  if (!also_hidden && !object.IsVisible()) return;
 
   const double ratio = object.window().pixel_ratio();
   const double left = std::round(origin_.x * ratio), top = std::round(origin_.y * ratio);

@@ -20,8 +20,9 @@ class Painter {
  public:
   explicit Painter(ui::Ref<ui::SceneBuilder> scene) : scene_(scene) {}
 
-  // A picture; the function is only called to record it anew. Nothing for what is hidden.
-  void Draw(RenderObject& object, const Drawing& drawing);
+  // A picture; the function is only called to record it anew. Nothing for what is hidden, unless
+  // it works on visible things inside as well.
+  void Draw(RenderObject& object, const Drawing& drawing, bool also_hidden = false);
   // One that nobody keeps.
   static void DrawOnce(ui::Ref<ui::SceneBuilder> scene, const Drawing& drawing, Size size);
   // A child, or the layer that it keeps.

@@ -99,10 +99,11 @@ void RenderDecoratedBox::Paint(Painter& painter) {
     RenderObject::Paint(painter);
   }
   if (!decoration_.has_mask_image || !handlers_.paint_mask) return;
-  painter.Draw(*this, [this, shows](ui::Ref<ui::Canvas> canvas, Size size) {
+  const auto paint_mask = [this, shows](ui::Ref<ui::Canvas> canvas, Size size) {
     vm::CallHandler(handlers_.paint_mask, peer_, vm::HandleOf(canvas.value()),
                     ToNative({0, 0, size.width, size.height}), !shows);
-  });
+  };
+  painter.Draw(*this, paint_mask, /*also_hidden=*/true);
 }
 
 // Most boxes are there for their place alone.

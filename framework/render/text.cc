@@ -68,6 +68,16 @@ void RenderText::MeasureAgain() {
   if (mark_dirty_) vm::CallHandler(mark_dirty_, peer_);
 }
 
+void RenderText::WaitingChanged(const std::string& family) {
+  const bool has_words = std::ranges::any_of(words_, [&](const Words& words) {
+    const std::vector<std::string>& families = words.span->style.font_families;
+    return !families.empty() && families.front() == family;
+  });
+  if (!has_words) return;
+  paragraph_ = {};
+  MarkNeedsPaint();
+}
+
 // ---- Building -------------------------------------------------------------------------------
 
 // Goes over the spans by a loop, for they may lie as deep in each other as elements can.
@@ -127,11 +137,18 @@ class RenderText::Builder {
 
   void Open(const RenderTextSpan& span, const TextStyle& parent) {
     open_.push_back({span.first_child(), UnderParent(span.style, parent)});
-    ui::ParagraphBuilder_pushStyle(builder_, ToUiStyle(open_.back().style, span.shadows));
+    ui::TextStyle style = ToUiStyle(open_.back().style, span.shadows);
+    // Words take their place, but aren't seen as long as their font is on its way.
+    if (text_.window().fonts().IsPending(span.style.font_families)) {
+      style.color = 0;
+      style.decoration = 0;
+      style.shadows.clear();
+    }
+    ui::ParagraphBuilder_pushStyle(builder_, style);
     if (span.text.empty()) return;
     ui::ParagraphBuilder_addText(builder_, span.text);
-    length_ += CountUtf16(span.text);
-    text_.words_.push_back({length_, &span});
+    const size_t start = std::exchange(length_, length_ + CountUtf16(span.text));
+    text_.words_.push_back({start, length_, &span});
   }
 
   void AddBox(const RenderWidgetSpan& span) {
@@ -224,9 +241,7 @@ void RenderText::PlaceBoxes() {
 // ---- Painting and touching ------------------------------------------------------------------
 
 void RenderText::Paint(Painter& painter) {
-  const RenderTextSpan* const span = root();
-  const bool is_readable = !span || !window().fonts().IsPending(span->style.font_families);
-  if (!words_.empty() && is_readable) {
+  if (!words_.empty()) {
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size) {
       Prepare(size().width);
       PaintWords(canvas);
@@ -279,14 +294,30 @@ bool RenderText::HitTest(HitPath& path, Point point) const {
   if (paragraph_.IsNull() || !Contains(point)) return false;
   const HandleScope scope;
   const ui::Numbers position = ui::Paragraph_getPositionForOffset(paragraph(), point);
-  if (position.size() < 2) return false;
-  const auto offset = static_cast<size_t>(position[0]) + (position[1] == 0);
-  const auto words = std::ranges::lower_bound(words_, offset, {}, &Words::end);
-  if (words == words_.end()) return false;
+  if (position.empty()) return false;
+  // The place between two letters that is nearest: the point may lie on either side of it.
+  const auto place = static_cast<size_t>(position[0]);
+  auto words = std::ranges::lower_bound(words_, place, {}, &Words::end);
+  while (words != words_.end() && words->start <= place && !Lie(*words, point)) ++words;
+  if (words == words_.end() || words->start > place) return false;
   for (const RenderObject* span = words->span; span && span != this; span = span->parent()) {
     path.Add(*span, point);
   }
   return true;
+}
+
+bool RenderText::Lie(const Words& words, Point point) const {
+  constexpr int kLineHeight = 1;  // of the rects
+  const ui::Numbers rects = ui::Paragraph_getRectsForRange(
+      paragraph(), static_cast<int64_t>(words.start), static_cast<int64_t>(words.end), kLineHeight);
+  constexpr size_t kNumbers = 5;  // of a rect: edges and direction
+  for (size_t i = 0; i + kNumbers <= rects.size(); i += kNumbers) {
+    if (point.x >= rects[i] && point.x < rects[i + 2] && point.y >= rects[i + 1] &&
+        point.y < rects[i + 3]) {
+      return true;
+    }
+  }
+  return false;
 }
 
 // ---- Slots ----------------------------------------------------------------------------------

@@ -26,6 +26,8 @@ class RenderText final : public RenderObject {
   void Changed();
   // Its fonts may be others now.
   void MeasureAgain();
+  // Words that wait for this font have come to be shown, or not to be shown.
+  void WaitingChanged(const std::string& family);
 
  private:
   struct Box {
@@ -33,9 +35,9 @@ class RenderText final : public RenderObject {
     Size own;   // as wide as it wants to be
     Size size;  // at most as wide as the paragraph
   };
-  // Where the words of a span end, in UTF-16 units.
+  // The words of a span, in UTF-16 units.
   struct Words {
-    size_t end;
+    size_t start, end;
     const RenderTextSpan* span;
   };
   class Builder;
@@ -47,6 +49,7 @@ class RenderText final : public RenderObject {
   void Prepare(float width);
   void PlaceBoxes();
   bool IsEmpty() const { return words_.empty() && boxes_.empty(); }
+  bool Lie(const Words& words, Point point) const;
   void PaintWords(ui::Ref<ui::Canvas> canvas) const;
   void FadeOut(ui::Ref<ui::Canvas> canvas) const;
 

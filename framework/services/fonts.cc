@@ -46,11 +46,15 @@ class Fonts::Request final : public RenderObject {
     hides_text = true;
     vm::CallHandler(AddPendingFont, window().runtime(), Utf8(family));
     AnimateAfter(std::chrono::milliseconds(timeout_ms));
+    TellTexts();
   }
   void StopHidingText() {
     if (!std::exchange(hides_text, false)) return;
     vm::CallHandler(RemovePendingFont, window().runtime(), Utf8(family));
-    for (RenderText* text : AllTexts(window().pages())) text->MarkNeedsPaint();
+    TellTexts();
+  }
+  void TellTexts() {
+    for (RenderText* text : AllTexts(window().pages())) text->WaitingChanged(family);
   }
 
   std::string Key() const {

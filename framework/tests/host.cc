@@ -97,7 +97,7 @@ Dart_Handle Window::List(const std::vector<Dart_Handle>& objects) {
   return list;
 }
 
-void Window::Show(Element& root, RouteType type, int32_t page, uint32_t callback_id,
+void Window::Show(Widget& root, RouteType type, int32_t page, uint32_t callback_id,
                   const PageRouteConfig& config) {
   root.Mount();
   const PageConfig page_config;
@@ -135,6 +135,21 @@ void Window::Point(ui::PointerPhase phase, double x, double y, int finger) {
                              .x = x * ratio,
                              .y = y * ratio};
   configuration_->DispatchPointerDataPacket({&data, 1});
+}
+
+void Window::Wheel(double x, double y, double way) {
+  const double ratio = width_ / viewport_.width;
+  const ui::PointerData data{.time_micros = now.nanoseconds() / 1000,
+                             .phase = ui::PointerPhase::kHover,
+                             .signal = ui::PointerSignal::kScroll,
+                             .x = x * ratio,
+                             .y = y * ratio,
+                             .scroll_delta_y = way * ratio};
+  configuration_->DispatchPointerDataPacket({&data, 1});
+}
+
+void Window::ReportTimings(const ui::FrameTiming& timing) {
+  configuration_->ReportTimings({&timing, 1});
 }
 
 void Window::Send(const char* channel, std::string_view data) {
@@ -453,7 +468,9 @@ void SceneToImage(Object scene, uint32_t width, uint32_t height, ImageByteFormat
   (*owned)(std::move(bytes));
 }
 void OnLayoutFinished(Peer, double, double, double, double) {}
-ObjectOrNull ListViewMountChild(Peer, int32_t) { return Dart_Null(); }
+ObjectOrNull ListViewMountChild(Peer node, int32_t index) {
+  return node->window.mount_child(index);
+}
 ObjectOrNull GridViewMountChild(Peer, int32_t) { return Dart_Null(); }
 ObjectOrNull ScrollViewMountChild(Peer, int32_t) { return Dart_Null(); }
 
@@ -476,7 +493,10 @@ WindowHandle* CreateWindow(RuntimeHandle* runtime, int32_t, FfiTable* table, Obj
 void NotifyWindowReady(RuntimeHandle*, int32_t) { host::window_ready(); }
 void SetDevicePixelRatio(WindowHandle*, double) {}
 void OnViewportChanged(WindowHandle*, Size, EdgeInsets) {}
-void ReportFrameTiming(RuntimeHandle*, int32_t, int32_t, const double (&)[5]) {}
+void ReportFrameTiming(RuntimeHandle* window, int32_t, int32_t page, const double (&times)[5]) {
+  reinterpret_cast<host::Window*>(window)->first_frames.push_back(
+      {page, {std::begin(times), std::end(times)}});
+}
 void LogError(Utf8, Utf8 message) { host::errors.emplace_back(message); }
 
 void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
@@ -486,7 +506,9 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
                             {event.touches.begin(), event.touches.end()},
                             {event.changed_touches.begin(), event.changed_touches.end()}});
 }
-void HandleMouseEvent(RuntimeHandle*, const MouseEvent&) {}
+void HandleMouseEvent(RuntimeHandle* window, const MouseEvent& event) {
+  reinterpret_cast<host::Window*>(window)->mouse.push_back(event);
+}
 void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, int32_t kind,
                         const GestureEvent& event) {
   reinterpret_cast<host::Window*>(runtime)->gesture_reports.push_back({handler, kind, event});

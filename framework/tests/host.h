@@ -80,7 +80,7 @@ class Window : public engine::PlatformConfigurationClient {
   Dart_Handle List(const std::vector<Dart_Handle>& objects);
 
   // Attaches the element as a page of its own.
-  void Show(Element& root, RouteType type = RouteType::kAppLaunch, int32_t page = 1,
+  void Show(Widget& root, RouteType type = RouteType::kAppLaunch, int32_t page = 1,
             uint32_t callback_id = 0, const PageRouteConfig& config = {});
   // 16 ms later. False if the program hasn't asked for a frame.
   bool Frame();
@@ -89,6 +89,9 @@ class Window : public engine::PlatformConfigurationClient {
   // What the engine has posted to this thread.
   void RunTasks();
   void Point(ui::PointerPhase phase, double x, double y, int finger = 1);
+  void Wheel(double x, double y, double way);
+  // The last frame has come to the screen.
+  void ReportTimings(const ui::FrameTiming& timing);
   // A message of the engine's host, and those that it got.
   void Send(const char* channel, std::string_view data);
   std::vector<std::pair<std::string, std::string>> messages;
@@ -113,6 +116,11 @@ class Window : public engine::PlatformConfigurationClient {
   std::function<bool(int32_t)> responds_to_move = [](int32_t) { return true; };
   std::function<double(double)> deceleration = [](double velocity) { return velocity; };
   std::vector<IntersectionReport> intersections;
+  std::vector<MouseEvent> mouse;
+  bool wants_timings = false;
+  std::vector<std::pair<int32_t, std::vector<double>>> first_frames;  // by page
+  // Mounts the child of a list that comes late.
+  std::function<Dart_Handle(int32_t)> mount_child = [](int32_t) { return Dart_Null(); };
   base::TimePoint now = base::TimePoint::Now();
 
   // --- Called by the exported functions ---
@@ -131,7 +139,7 @@ class Window : public engine::PlatformConfigurationClient {
   }
   engine::MessageBytes ReadAsset(const std::string&) override { return {}; }
   void UpdateIsolateDescription(const std::string&, int64_t) override {}
-  void SetNeedsReportTimings(bool) override {}
+  void SetNeedsReportTimings(bool wants) override { wants_timings = wants; }
   void SetNeedReportFrameRasterized(bool) override {}
   void SetUiRunnerThreshold(int64_t, bool) override {}
   void SetRasterRunnerThreshold(int64_t, bool) override {}
@@ -239,7 +247,24 @@ class Widget {
 }  // namespace tarnwell
 
 namespace host {
+
 class Element : public tarnwell::Widget {
   using Widget::Widget;
 };
+
+// Shows something else in place of children.
+class Leaf : public Element {
+ public:
+  Leaf(Window& window, std::function<Dart_Handle(Leaf&)> make)
+      : Element(window), make_(std::move(make)) {}
+
+ protected:
+  Dart_Handle Make(Part part, Dart_Handle child) override {
+    return part == kContent ? make_(*this) : Element::Make(part, child);
+  }
+
+ private:
+  const std::function<Dart_Handle(Leaf&)> make_;
+};
+
 }  // namespace host

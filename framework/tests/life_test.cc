@@ -1,4 +1,9 @@
 // What leaves the tree while somebody still works with it.
+#include <malloc.h>
+
+#include <algorithm>
+#include <deque>
+
 #include "framework/tests/host.h"
 
 namespace host {
@@ -34,17 +39,30 @@ class Picture : public Element {
 };
 
 TEST(LifeTest, AnImageStaysThroughChangesAndMoves) {
-  Window window;
+  Window window(1, 1, 100, 1100);
   Element root(window), other(window), changing(window), turning(window);
   Picture picture(window);
-  root.Width(100).Height(100);
+  root.Width(100).Height(1100);
+  std::deque<Element> boxes;
+  const auto add_boxes = [&](int count) {
+    for (; count > 0; --count) {
+      root.Append(boxes.emplace_back(window).Width(90).Height(1).Color(0xFF000000 + count));
+    }
+  };
   root.Append(picture.Width(10).Height(10));
-  root.Append(changing.Width(10).Height(10));
-  root.Append(turning.Width(10).Height(10).Color(0xFF112233));
+  add_boxes(90);
+  root.Append(changing.Width(10).Height(10));  // at 100
+  add_boxes(90);
+  root.Append(turning.Width(10).Height(10).Color(0xFF112233));  // at 200
+  add_boxes(820);
   root.Append(other.Width(10).Height(10));
   turning.Matrix({});
   window.Show(root);
   window.Settle();
+  const auto around = [](int top, int reach) {
+    return engine::IRect{-reach, top - reach, 10 + reach, top + 10 + reach};
+  };
+  const engine::IRect places[] = {around(100, 2), around(200, 5)};  // a corner reaches out by 2.1
   for (int i = 0; i < 60; ++i) {
     changing.Color(0xFF000000 + i);
     TransformationMatrix matrix;
@@ -52,9 +70,13 @@ TEST(LifeTest, AnImageStaysThroughChangesAndMoves) {
     turning.Matrix(matrix);
     window.Frame();
     for (const engine::IRect& part : window.changed_parts()) {
-      EXPECT_GE(part.top, 6);  // the boxes lie from 10 to 30, one of them turns
-      EXPECT_LE(part.bottom, 35);
-      EXPECT_LE(part.right, 15);
+      EXPECT_TRUE(std::ranges::any_of(places,
+                                      [&](const engine::IRect& place) {
+                                        return part.left >= place.left && part.top >= place.top &&
+                                               part.right <= place.right &&
+                                               part.bottom <= place.bottom;
+                                      }))
+          << part.left << ' ' << part.top << ' ' << part.right << ' ' << part.bottom;
     }
   }
   EXPECT_EQ(61, window.frames_drawn);
@@ -66,6 +88,29 @@ TEST(LifeTest, AnImageStaysThroughChangesAndMoves) {
   other.Remove(picture);
   window.Settle();
   EXPECT_EQ(1, picture.disposed);
+}
+
+TEST(LifeTest, AWindowThatClosesLetsGoOfAllImages) {
+  Window window;
+  Element root(window);
+  Picture stays(window), leaves(window);
+  root.Width(100).Height(100);
+  root.Append(stays.Width(10).Height(10));
+  root.Append(leaves.Width(10).Height(10));
+  window.Show(root);
+  window.Settle();
+  root.Remove(leaves);
+  window.Call<Slot::kShutdownWindow>();
+  EXPECT_EQ(1, stays.disposed);
+  EXPECT_EQ(1, leaves.disposed);
+  // Who asks for a picture now isn't left waiting.
+  static int pictures = 0;
+  window.Call<Slot::kSnapshotYogaNode>(
+      root.object, ImageByteFormat::kRawRgba, nullptr, +[](ByteCompletion*, ByteSpan bytes) {
+        EXPECT_TRUE(bytes.empty());
+        ++pictures;
+      });
+  EXPECT_EQ(1, pictures);
 }
 
 TEST(LifeTest, AHandlerMayTakeOutWhatIsPainted) {
@@ -108,7 +153,10 @@ TEST(LifeTest, WindowsShareNothing) {
   first.Settle();
   Dart_Isolate isolate = Dart_CurrentIsolate();
   Dart_ExitIsolate();
-  for (int i = 0; i < 50; ++i) {
+  size_t memory = 0;
+  constexpr int kWarmUp = 5;
+  for (int i = 0; i < kWarmUp + 50; ++i) {
+    if (i == kWarmUp) memory = mallinfo2().uordblks;  // 0 under a sanitizer, which finds leaks
     Window second(2);
     Element blue(second), inside(second);
     blue.Width(100).Height(100).Color(0xFF0000FF).Append(inside);
@@ -116,6 +164,7 @@ TEST(LifeTest, WindowsShareNothing) {
     second.Show(inside, RouteType::kNavigateTo, 2, 2);
     second.Frame();
   }
+  EXPECT_LE(mallinfo2().uordblks, memory + memory / 10);
   Dart_EnterIsolate(isolate);
   current = &first;
   Dart_CollectGarbage();

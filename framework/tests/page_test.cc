@@ -1,3 +1,5 @@
+#include <deque>
+
 #include "framework/tests/host.h"
 
 namespace host {
@@ -89,6 +91,136 @@ TEST(PageTest, AFingerFromTheEdgeClosesAPage) {
             window.gestures);
 }
 
+// Two pages of one colour each, the second above the first.
+class TwoPages : public testing::Test {
+ protected:
+  TwoPages() {
+    first.Color(kRed).Width(100).Height(100);
+    second.Color(kGreen).Width(100).Height(100);
+    third.Color(kBlue).Width(100).Height(100);
+    window.Show(first);
+    window.Show(second, RouteType::kNavigateTo, 2, 1);
+    window.Settle();
+  }
+  void Drag(double from, double to) {
+    for (double x = from; x <= to; x += 5) {
+      window.now = window.now + std::chrono::milliseconds(50);
+      window.Point(Phase::kMove, x, 50);
+      window.Frame();
+    }
+  }
+  void Release(double x) {
+    window.now = window.now + std::chrono::milliseconds(100);
+    window.Point(Phase::kUp, x, 50);
+  }
+  // Where the upper page begins.
+  int Edge() const {
+    int x = 0;
+    while (x < 100 && window.At(x, 50) == kRed) ++x;
+    return x;
+  }
+
+  using Gestures = std::vector<std::pair<std::string, int32_t>>;
+  Window window;
+  Element first{window}, second{window}, third{window};
+};
+
+TEST_F(TwoPages, AnInterceptedPageStaysAndIsAsked) {
+  window.Call<Slot::kSetNavigateBackInterception>(2, true);
+  window.Point(Phase::kDown, 5, 50);
+  Drag(5, 70);
+  EXPECT_EQ(0, Edge());
+  Release(70);
+  window.Settle();
+  EXPECT_EQ(0, Edge());
+  EXPECT_EQ((Gestures{{"asked", 2}}), window.gestures);
+}
+
+// The finger lets go of the page that it has held, and doesn't take the new one.
+TEST_F(TwoPages, AScriptNavigatesWhileAFingerDrags) {
+  window.Point(Phase::kDown, 5, 50);
+  Drag(5, 40);
+  EXPECT_EQ(35, Edge());
+  window.Show(third, RouteType::kNavigateTo, 3, 2);
+  window.Settle();
+  Drag(45, 80);
+  EXPECT_EQ(kBlue, window.At(0, 50));
+  Release(80);
+  window.Settle();
+  EXPECT_EQ(kBlue, window.At(0, 50));
+  EXPECT_EQ(Gestures(), window.gestures);
+  EXPECT_EQ((std::vector<uint32_t>{0, 1, 2}), window.routes_done);
+}
+
+TEST_F(TwoPages, AScriptLeadsTheWayBack) {
+  window.Call<Slot::kStartUserGesture>();
+  window.Call<Slot::kUpdateRouteAnimation>(2, 0.25);
+  window.Settle();
+  EXPECT_EQ(75, Edge());
+  window.Call<Slot::kStopUserGesture>();
+  for (int i = 0; i < 4; ++i) window.Frame();
+  EXPECT_GT(Edge(), 0);  // it moves
+  EXPECT_LT(Edge(), 75);
+  window.Settle();
+  EXPECT_EQ(0, Edge());
+
+  window.Call<Slot::kNavigatorPop>();
+  for (int i = 0; i < 4; ++i) window.Frame();
+  EXPECT_GT(Edge(), 0);
+  EXPECT_LT(Edge(), 100);
+  window.Settle();
+  EXPECT_EQ(100, Edge());
+  EXPECT_EQ((Gestures{{"back", 2}, {"done", 2}}), window.gestures);
+}
+
+TEST(PageTest, BarsLieAboveThePagesAndLetTouchesThrough) {
+  Window window;
+  Element tab(window), other_tab(window), above(window), tab_bar(window), app_bar(window);
+  Element tabs(window), title(window);
+  for (Element* page : {&tab, &other_tab, &above}) page->Width(100).Height(100);
+  tab.Color(kRed), other_tab.Color(kGreen), above.Color(kBlue);
+  constexpr uint32_t kTabs = 0xFF111111, kTitle = 0xFF222222;
+  tab_bar.Width(100).Height(100).Append(tabs.Width(100).Height(20).Color(kTabs));
+  app_bar.Width(100).Height(100).Append(title.Width(50).Height(10).Color(kTitle));
+  // Empty space isn't the bar's.
+  for (Element* bar : {&tab_bar, &app_bar}) bar->state.pointer_events = 7;
+  window.Show(tab, RouteType::kSwitchTab, 1);
+  tab_bar.Mount();
+  app_bar.Mount();
+  window.Call<Slot::kAttachTabBar>(tab_bar.object);
+  window.Call<Slot::kAttachAppBar>(app_bar.object);
+
+  const auto expect = [&](uint32_t title_colour, uint32_t tabs_colour, uint32_t page_colour,
+                          Peer touched) {
+    window.Settle();
+    EXPECT_EQ(title_colour, window.At(5, 5));
+    EXPECT_EQ(tabs_colour, window.At(5, 15));
+    EXPECT_EQ(page_colour, window.At(5, 50));
+    EXPECT_EQ(touched, window.Call<Slot::kHitTest>(5.0, 50.0));
+  };
+  expect(kTitle, kTabs, kRed, &tab);
+  EXPECT_EQ(&tabs, window.Call<Slot::kHitTest>(5.0, 15.0));
+  window.Show(other_tab, RouteType::kSwitchTab, 2);
+  expect(kTitle, kTabs, kGreen, &other_tab);
+  window.Show(above, RouteType::kNavigateTo, 3, 1);
+  expect(kTitle, kBlue, kBlue, &above);
+  window.Call<Slot::kSwitchToTabPage>(1, 2u);
+  expect(kTitle, kTabs, kRed, &tab);
+}
+
+TEST(PageTest, APageTellsItsFirstFrame) {
+  Window window;
+  Element first(window), second(window);
+  window.Show(first, RouteType::kAppLaunch, 7);
+  EXPECT_TRUE(window.wants_timings);
+  window.Settle();
+  window.ReportTimings({1, 1000, 2000, 3500, 4000, 5000});
+  const std::vector<double> times{1, 2, 3.5, 4, 5};
+  EXPECT_EQ((std::vector<std::pair<int32_t, std::vector<double>>>{{7, times}}),
+            window.first_frames);
+  EXPECT_FALSE(window.wants_timings);
+}
+
 TEST(PageTest, ObserversHearWhenAShareIsPassed) {
   Window window;
   Element root(window), box(window);
@@ -132,6 +264,78 @@ TEST(PageTest, ANodeCanBePhotographed) {
   const auto* pixels = reinterpret_cast<const uint32_t*>(picture.data());
   EXPECT_EQ(kRed, pixels[9]);
   EXPECT_EQ(kBlue, pixels[10]);
+}
+
+TEST(PageTest, TheWindowIsPhotographedForItsNextStart) {
+  Window window(1, 2);
+  Element root(window);
+  window.Show(root.Width(100).Height(50).Color(kBlue));
+  static int32_t width = 0, height = 0;
+  static std::vector<uint8_t> picture;
+  window.Call<Slot::kTakeSplashSnapshot>(
+      nullptr, +[](SplashRequest*, int32_t w, int32_t h, ByteSpan bytes) {
+        width = w, height = h;
+        picture.assign(bytes.begin(), bytes.end());
+      });
+  window.Settle();
+  EXPECT_EQ(200, width);
+  EXPECT_EQ(200, height);
+  ASSERT_EQ(200u * 200 * 4, picture.size());
+  const auto* pixels = reinterpret_cast<const uint32_t*>(picture.data());
+  EXPECT_EQ(kBlue, pixels[99 * 200]);
+  EXPECT_EQ(kWhite, pixels[100 * 200]);
+}
+
+// A box that is hidden itself still has its mask, for what is visible in it.
+TEST(PageTest, AMaskHidesItsBoxUntilItIsReady) {
+  for (const bool visible : {true, false}) {
+    Window window;
+    struct Masked : Element {
+      using Element::Element;
+      Dart_Handle Make(Part part, Dart_Handle child) override {
+        if (part != kBox) return Element::Make(part, child);
+        decoration.has_mask_image = true;
+        const auto paint = [](Peer peer, Object, const NativeRect& box, bool prepare_only) {
+          EXPECT_EQ(50, box.width);
+          static_cast<Masked&>(*peer).prepared.push_back(prepare_only);
+        };
+        return window.Call<Slot::kMountDecoratedBox>(this, decoration, Dart_Null(), Dart_Null(),
+                                                     DecoratedBoxHandlers{.paint_mask = paint},
+                                                     child);
+      }
+      void BecomesReady() { window.Call<Slot::kSetMaskImageReady>(parts_[kBox], true); }
+      std::vector<bool> prepared;
+    } masked(window);
+    Element root(window), inner(window);
+    root.Width(100).Height(100).Append(masked.Width(50).Height(50).Color(kBlue).Visible(visible));
+    masked.Append(inner.Width(10).Height(10).Color(kRed));
+    window.Show(root);
+    window.Settle();
+    EXPECT_EQ(std::vector<bool>{true}, masked.prepared);
+    EXPECT_EQ(kWhite, window.At(5, 5));
+    masked.BecomesReady();
+    window.Settle();
+    EXPECT_EQ((std::vector<bool>{true, false}), masked.prepared);
+    EXPECT_EQ(kRed, window.At(5, 5));
+    EXPECT_EQ(visible ? kBlue : kWhite, window.At(5, 15));
+  }
+}
+
+TEST(PageTest, TooDeepElementsEndWithOneError) {
+  Window window;
+  std::deque<Element> elements;
+  for (int i = 0; i < 3000; ++i) {
+    Element& element = elements.emplace_back(window);
+    element.Width(100).Height(100).Color(i < 1000 ? kRed : i < 2000 ? kGreen : kBlue);
+    if (i > 0) elements[i - 1].Append(element);
+  }
+  errors.clear();
+  window.Show(elements[0]);
+  window.Settle();
+  EXPECT_EQ(kBlue, window.At(50, 50));
+  EXPECT_TRUE(window.Call<Slot::kHitTest>(50.0, 50.0));
+  EXPECT_EQ(1u, errors.size());
+  errors.clear();
 }
 
 }  // namespace

@@ -40,6 +40,70 @@ TEST(PointerTest, AFingerKeepsItsTarget) {
   }
 }
 
+TEST(PointerTest, WordsAreTouchedAsTheirSpan) {
+  Window window;
+  Element root(window), first_span(window), second_span(window);  // stand for the spans' widgets
+  Leaf text(window, [&](Leaf& leaf) {
+    const TextStyle style{.font_size = 20, .font_families = {"Noto Sans Mono CJK SC"}};
+    const auto span = [&](Element* peer, const char* words, Dart_Handle children) {
+      return window.Call<Slot::kMountTextSpanRenderObject>(peer, Utf8(words), style, Dart_Null(),
+                                                           children);
+    };
+    const Dart_Handle inner = span(&second_span, "cd", window.List({}));
+    return window.Call<Slot::kMountTextRenderObject>(
+        &leaf, TextProps{.direction = 1}, nullptr,
+        window.List({span(&first_span, "ab", window.List({inner}))}));
+  });
+  root.Width(100).Height(100);
+  root.Append(text.Width(60).Height(30));  // four letters of 10 points
+  window.Show(root);
+  window.Settle();
+  const struct {
+    double x;
+    Peer target;
+  } cases[] = {{19, &first_span}, {21, &second_span}, {50, &text}, {70, &root}};
+  for (const auto& test : cases) {
+    window.touches.clear();
+    window.Point(Phase::kDown, test.x, 10);
+    window.Point(Phase::kUp, test.x, 10);
+    ASSERT_EQ(2u, window.touches.size());
+    EXPECT_EQ(test.target, window.touches[0].target) << test.x;
+    EXPECT_EQ(test.x, window.touches[0].changed[0].x);
+  }
+  EXPECT_EQ(&text, window.Call<Slot::kHitTest>(25.0, 10.0));  // scripts ask for elements
+}
+
+TEST(PointerTest, AMouseMovesOverElementsAndTurnsItsWheel) {
+  Window window;
+  Element root(window), outer(window), inner(window), tall(window), below(window);
+  root.Width(100).Height(100);
+  root.Append(outer.Width(100).Height(100).Scrolls());
+  outer.Append(inner.Width(100).Height(50).Scrolls());
+  outer.Append(below.Width(100).Height(300));
+  inner.Append(tall.Width(100).Height(80));
+  window.Show(root);
+  window.Settle();
+  window.Point(Phase::kHover, 30, 70);
+  ASSERT_EQ(1u, window.mouse.size());
+  EXPECT_EQ(&below, window.mouse[0].target);
+  EXPECT_EQ(30, window.mouse[0].client_x);
+  EXPECT_EQ(70, window.mouse[0].page_y);
+
+  // The innermost one that still can.
+  const auto turn = [&](double way) {
+    window.Wheel(50, 10, way);
+    window.Settle();
+    const auto scrolled = [&](Element& element) {
+      return window.Call<Slot::kScrollViewGetScrollPosition>(element.content()).scroll_top;
+    };
+    return std::pair(scrolled(inner), scrolled(outer));
+  };
+  EXPECT_EQ(turn(20), std::pair(20.f, 0.f));
+  EXPECT_EQ(turn(20), std::pair(30.f, 0.f));
+  EXPECT_EQ(turn(20), std::pair(30.f, 20.f));
+  EXPECT_EQ(turn(-20), std::pair(10.f, 20.f));
+}
+
 // Every element is 20 x 20 unless told, and the touch hits the last one that is told.
 TEST(PointerTest, TheTopmostVisiblePartIsHit) {
   Window window;
