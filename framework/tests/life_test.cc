@@ -2,6 +2,7 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <deque>
 
 #include "framework/tests/host.h"
@@ -44,9 +45,11 @@ TEST(LifeTest, AnImageStaysThroughChangesAndMoves) {
   Picture picture(window);
   root.Width(100).Height(1100);
   std::deque<Element> boxes;
-  const auto add_boxes = [&](int count) {
-    for (; count > 0; --count) {
-      root.Append(boxes.emplace_back(window).Width(90).Height(1).Color(0xFF000000 + count));
+  // Fewer when each of them costs a collection.
+  const int box = std::getenv("VM_TEST_FLAGS") ? 10 : 1;
+  const auto add_boxes = [&](int length) {
+    for (; length > 0; length -= box) {
+      root.Append(boxes.emplace_back(window).Width(90).Height(box).Color(0xFF000000 + length));
     }
   };
   root.Append(picture.Width(10).Height(10));

@@ -1,3 +1,4 @@
+#include <cstdlib>
 #include <deque>
 
 #include "framework/tests/host.h"
@@ -322,6 +323,7 @@ TEST(PageTest, AMaskHidesItsBoxUntilItIsReady) {
 }
 
 TEST(PageTest, TooDeepElementsEndWithOneError) {
+  if (std::getenv("VM_TEST_FLAGS")) GTEST_SKIP() << "takes long with a collection at each step";
   Window window;
   std::deque<Element> elements;
   for (int i = 0; i < 3000; ++i) {
