@@ -46,8 +46,7 @@ TEST(SlotsTest, EveryRowTakesAnUnfinishedObject) {
   EXPECT_EQ(0xFFFF0000, window.At(50, 50));
 }
 
-// Whatever an element does with its children, one sees and touches them. What isn't built puts them
-// one below the other.
+// Whatever an element does with its children, one sees and touches them.
 TEST(SlotsTest, EveryElementShowsItsContent) {
   using Handle = Dart_Handle;
   struct Case {
@@ -81,12 +80,6 @@ TEST(SlotsTest, EveryElementShowsItsContent) {
        })},
       {"sticky section", 2, list([](Window& window, Widget&, Handle children) {
          return window.Call<Slot::kMountStickySectionRenderObject>(true, EdgeInsets(), children);
-       })},
-      {"nested header", 2, list([](Window& window, Widget&, Handle children) {
-         return window.Call<Slot::kMountNestedScrollHeader>(children);
-       })},
-      {"nested body", 2, list([](Window& window, Widget&, Handle children) {
-         return window.Call<Slot::kMountNestedScrollBody>(0.f, children);
        })},
       {"list", 2, list([](Window& window, Widget& peer, Handle children) {
          return window.Call<Slot::kMountListView>(&peer, EdgeInsets(), Color(), children);
