@@ -28,12 +28,17 @@ HitPath HitTestWindow(Point place) {
   return path;
 }
 
-// The innermost object that scripts know.
+// The innermost object that scripts know. Words in a box that is only a part of an element are the
+// element itself.
 const RenderObject* TargetOf(const HitPath& path) {
+  const RenderObject* target = nullptr;
   for (const HitPath::Entry& entry : path.entries()) {
-    if (entry.object->target()) return entry.object;
+    if (!target && entry.object->target()) target = entry.object;
+    if (!dynamic_cast<const RenderLayoutNode*>(entry.object)) continue;
+    if (entry.object->target()) return target;
+    target = nullptr;
   }
-  return nullptr;
+  return target;
 }
 
 // A listener that prevents what touches do by default keeps the drags from everything around it.

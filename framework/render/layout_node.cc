@@ -64,6 +64,7 @@ RenderLayoutNode::RenderLayoutNode(Peer peer, const LayoutNodeState& state, Rend
       content_type_(state.content_type),
       pointer_events_(state.pointer_events),
       will_change_(state.will_change),
+      is_part_(state.is_part),
       listener_option_(state.listener_option) {
   is_visible_ = state.visible;
   if (state.intersection.has_listener) {

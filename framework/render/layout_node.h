@@ -34,7 +34,7 @@ class RenderLayoutNode : public RenderObject {
   void Visit(vm::Visitor& visitor) const override;
 
   Peer peer() const { return peer_; }
-  Peer target() const override { return peer_; }
+  Peer target() const override { return is_part_ ? nullptr : peer_; }
   const LayoutRecord& layout() const { return *layout_; }
   uint8_t content_type() const { return content_type_; }
   bool listener_option() const { return listener_option_; }
@@ -80,6 +80,7 @@ class RenderLayoutNode : public RenderObject {
   const uint8_t content_type_;
   uint8_t pointer_events_;
   const bool will_change_;
+  const bool is_part_;
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
   bool was_read_ = false;

@@ -112,6 +112,7 @@ struct LayoutNodeState {
   int32_t constraints_type = 1;
   uint8_t content_type = 0, pointer_events = 6;
   bool will_change = false, visible = true, listener_option = false;
+  bool is_part = false;  // Touches of it belong to the element around it.
   TransformOrigin origin{};
   IntersectionOptions intersection{};
 };

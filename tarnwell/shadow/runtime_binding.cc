@@ -77,8 +77,7 @@ PlainJSValue::Array PointsOf(std::span<const TouchPoint> points, bool with_local
 void RuntimeBinding::OnTouch(uint32_t target, const OwnedTouchEvent& event) {
   ShadowNode* node = TargetOf(target);
   if (!node) return;
-  const bool with_local =
-      ShadowNode::FromViewTag(target)->HasFlag(ShadowNodeFlags::kTouchLocalCoords);
+  const bool with_local = node->HasFlag(ShadowNodeFlags::kTouchLocalCoords);
   Call(RuntimeCallback::kTouch,
        {PlainJSValue::Object{{"target", node},
                              {"type", event.type},
@@ -119,8 +118,18 @@ void RuntimeBinding::OnFontFace(int32_t first, int32_t second) {
   Call(RuntimeCallback::kFontFace, {first, second});
 }
 
+namespace {
+
+// Pseudo-elements move, too, but are no objects of the scripts.
+ShadowNode* MovingElement(uint32_t view_tag) {
+  ShadowNode* node = ShadowNode::FromViewTag(view_tag);
+  return node && node->type() != ShadowNodeType::kPseudo ? node : nullptr;
+}
+
+}  // namespace
+
 void RuntimeBinding::OnTransition(const AnimationEvent& event) {
-  ShadowNode* node = ShadowNode::FromViewTag(event.target);
+  ShadowNode* node = MovingElement(event.target);
   if (!node) return;
   Call(RuntimeCallback::kTransition, {PlainJSValue::Object{{"target", node},
                                                            {"type", event.type},
@@ -132,7 +141,7 @@ void RuntimeBinding::OnTransition(const AnimationEvent& event) {
 }
 
 void RuntimeBinding::OnAnimation(const AnimationEvent& event) {
-  ShadowNode* node = ShadowNode::FromViewTag(event.target);
+  ShadowNode* node = MovingElement(event.target);
   if (!node) return;
   Call(RuntimeCallback::kAnimation, {PlainJSValue::Object{{"target", node},
                                                           {"type", event.type},

@@ -129,6 +129,9 @@ WidgetMaker ShadowNode::Inflate() {
       steps.push_back(
           [step = std::move(step)](WidgetManager& chain) { step(*chain.layout_node()); });
     };
+    if (type_ == ShadowNodeType::kPseudo || HasFlag(ShadowNodeFlags::kRawText)) {
+      add([](YogaNode& node) { node.MarkAsPart(); });
+    }
     if (HasFlag(ShadowNodeFlags::kRepaintBoundary)) {
       add([](YogaNode& node) { node.MarkWillChange(); });
     }

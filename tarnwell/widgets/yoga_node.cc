@@ -69,6 +69,7 @@ Dart_Handle YogaNode::Mount() {
       state.content_type = static_cast<uint8_t>(connector->type());
     }
     if (connector && this == chain()->layout_node()) content = connector->object();
+    state.is_part = chain()->layout_node()->is_part_;
   }
   return context().slots.Call<Slot::kMountYogaNode>(this, state, content, FirstChildObject());
 }

@@ -46,7 +46,9 @@ class YogaNode : public WrapperWidget {
 
   // --- What elements ask for ---
 
-  void MarkWillChange() { will_change_ = true; }  // Before it is mounted.
+  // Before it is mounted.
+  void MarkWillChange() { will_change_ = true; }
+  void MarkAsPart() { is_part_ = true; }  // Of the element around it, for who touches it.
   void SetListenerOption(bool option);
   // The content is measured by its widget, which belongs to the same chain.
   void SetMeasurableNode(LayoutMeasurable& measurable, bool has_baseline);
@@ -115,6 +117,7 @@ class YogaNode : public WrapperWidget {
   LayoutRecord layout_;
   float available_width_ = 0, available_height_ = 0;
   bool will_change_ = false;
+  bool is_part_ = false;
   bool listener_option_ = false;
   bool is_swiper_item_ = false;
   bool reports_layout_ = false;

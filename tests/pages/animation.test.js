@@ -47,3 +47,17 @@ test('a busy script stops nothing', async () => {
   await until(() => heard.length === 2, () => `heard only ${heard}`);
   eq(heard.map(([type]) => type), ['animationstart', 'animationend']);
 });
+
+test('pseudo-elements move without a word', async () => {
+  const { ctx } = await page(3);
+  ctx.appendStyleSheet(`
+    @keyframes slide { to { transform: translateX(100px) } }
+    .a::before { content: ""; display: block; width: 50px; height: 50px; background-color: #f00;
+                 animation: slide .1s linear forwards }`);
+  heard.length = 0;
+  el('view').setClass('a');
+  await until(() => String(px(110, 10)) === String(RED), () => 'it never moves');
+  el('view', 'width:50px;height:50px;animation:slide .1s');
+  await until(() => heard.length === 2, () => `heard only ${heard}`);
+  eq(heard.map(([type]) => type), ['animationstart', 'animationend']);
+});

@@ -3,7 +3,7 @@
 const { execFileSync } = require('node:child_process');
 const test = require('node:test');
 const {
-  addon, boot, page, el, t, frame, px, rect, tap, routeDone, eq, ok, RED, BLUE, WHITE,
+  addon, boot, page, el, t, frame, px, rect, tap, routeDone, once, eq, ok, RED, BLUE, WHITE,
 } = require('./page.js');
 
 let shell, buffer, told;
@@ -83,6 +83,23 @@ test('touches know their element and their place', async () => {
   await tap(30, 20);
   eq([seen[0].touches.length, seen[1].touches.length, seen[1].changedTouches.length], [1, 0, 1]);
   eq([seen[0].touches[0].clientX, seen[0].touches[0].x, seen[0].touches[0].y], [30, 10, 10]);
+});
+
+test('words and pseudo-elements are touched as the element around them', async () => {
+  const { ctx } = await page(9);
+  ctx.appendStyleSheet('.b::before{content:"";display:block;width:50px;height:20px;margin-left:30px}');
+  const seen = [];
+  TarnwellGlobal.runtime.registerTouchCallback((event) => seen.push(event));
+  const box = el('view', 'width:100px;margin:10px 0 0 20px;padding-left:5px');
+  box.setClass('b');
+  box.appendChild(ctx.createTextNode('words'));
+  const text = t('text', 'more words', 'margin-left:20px');
+  for (const element of [box, text]) element.setTouchEventNeedsLocalCoords();
+  await frame();
+  for (const y of [20, 40, 60]) await tap(60, y);
+  eq(seen.map(({ target }) => [target === box, target === text]), [1, 1, 1, 1, 0, 0].map((b) => [!!b, !b]));
+  eq(seen.map(({ changedTouches: [touch] }) => [touch.x, touch.y]), [[40, 10], [40, 10], [40, 30], [40, 30], [40, 10], [40, 10]]);
+  eq(await once((answer) => ctx.getNodeFromPoint(60, 20, answer)) === box, true);
 });
 
 test('goes to a page and back', async () => {
