@@ -113,17 +113,7 @@ void Contestant::Add(int32_t finger, Point place, TimePoint time) {
 bool Contestant::Follow(int32_t id, Point place, TimePoint time) {
   const auto finger = std::ranges::find(fingers_, id, &Finger::id);
   if (finger == fingers_.end()) return false;
-  const Point move = Difference(place, finger->place);
-  for (const GestureHandler& handler : handlers) {
-    const Point own = owner->FromWindow(place);
-    NativeOriginalPointerEvent event{};
-    event.identifier = id;
-    event.type = "touchmove";
-    event.delta_x = move.x, event.delta_y = move.y;
-    event.local_x = own.x, event.local_y = own.y;
-    event.client_x = place.x, event.client_y = place.y;
-    event.time_stamp = time.nanoseconds() / 1'000'000;
-    if (vm::CallHandler(ShouldGestureResponse, Runtime(), handler.id, event)) continue;
+  if (!RespondsTo(*finger, place, time)) {
     finger->place = place;
     last_ = {{time, way_}};  // It rests.
     return false;
@@ -132,6 +122,23 @@ bool Contestant::Follow(int32_t id, Point place, TimePoint time) {
   last_.push_back({time, way_});
   while (time - last_.front().time > kSpeedTime && last_.size() > 2) last_.pop_front();
   return true;
+}
+
+bool Contestant::RespondsTo(const Finger& finger, Point place, TimePoint time) const {
+  if (handlers.empty()) return true;
+  const RenderObject* element = owner;
+  while (element->parent() && !element->target()) element = element->parent();
+  const Point own = element->FromWindow(place), move = Difference(place, finger.place);
+  NativeOriginalPointerEvent event{};
+  event.identifier = finger.id;
+  event.type = "touchmove";
+  event.delta_x = move.x, event.delta_y = move.y;
+  event.local_x = own.x, event.local_y = own.y;
+  event.client_x = place.x, event.client_y = place.y;
+  event.time_stamp = time.nanoseconds() / 1'000'000;
+  return std::ranges::all_of(handlers, [&](const GestureHandler& handler) {
+    return vm::CallHandler(ShouldGestureResponse, Runtime(), handler.id, event);
+  });
 }
 
 void Contestant::Lift(int32_t id, Point place) {

@@ -92,6 +92,7 @@ class Contestant {
     Point way;
   };
 
+  bool RespondsTo(const Finger& finger, Point place, TimePoint time) const;
   void Shift(Finger& finger, Point place);
   Point Span() const;  // from the first finger to the second
   Point Velocity(TimePoint time) const;

@@ -26,10 +26,11 @@ constexpr std::chrono::milliseconds kDotTime(200);
 }  // namespace
 
 RenderScrollView::RenderScrollView(Peer peer, const ScrollViewProps& props,
-                                   const ScrollViewHandlers& handlers,
+                                   GestureRecognizers gestures, const ScrollViewHandlers& handlers,
                                    RenderObject* refresher_header, vm::Value children)
     : peer_(peer),
       props_(props),
+      gestures_(ReadHandlers(gestures)),
       handlers_(handlers),
       late_(peer, ScrollViewMountChild, children),
       late_changed_(late_.HasMissing()),
@@ -479,14 +480,23 @@ void RenderScrollView::Move(const Drag& drag) {
   follow(y_, drag.start.y, drag.place.y);
 }
 
+// Scripts may have it glide on faster or slower; a positive speed leads to the end.
+double RenderScrollView::Adjusted(double speed) const {
+  for (const GestureHandler& handler : gestures_) {
+    speed = vm::CallHandler(AdjustDecelerationVelocity, window().runtime(), handler.id, speed);
+  }
+  return std::isfinite(speed) ? speed : 0;
+}
+
 void RenderScrollView::End(const Drag& drag) {
   x_.LetGo();
   y_.LetGo();
   const bool opens = refresher_.LetGo();
   ComeBack();
   const auto throw_on = [&](Axis& axis, double speed) {
-    if (!ScrollsAlong(axis) || axis.IsMoving() || ReleasePartner(axis, speed)) return;
-    if (!(std::abs(speed) >= kLeastGlide)) return;
+    if (!ScrollsAlong(axis) || axis.IsMoving()) return;
+    speed = Turned(Adjusted(Turned(speed, axis)), axis);
+    if (ReleasePartner(axis, speed) || !(std::abs(speed) >= kLeastGlide)) return;
     axis.GlideBy(Turned(std::clamp<double>(speed, -kFastestGlide, kFastestGlide), axis),
                  props_.fast_deceleration ? kKeptSpeedFast : kKeptSpeed);
   };
@@ -808,16 +818,18 @@ void DeclareRefresher(Slots& slots) {
 }  // namespace
 
 void DeclareScrollView(Slots& slots) {
-  slots.On<Slot::kMountScrollView, [](Peer peer, const ScrollViewProps& props, GestureRecognizers,
-                                      RenderObject* refresher_header,
+  slots.On<Slot::kMountScrollView, [](Peer peer, const ScrollViewProps& props,
+                                      GestureRecognizers gestures, RenderObject* refresher_header,
                                       const ScrollViewHandlers& handlers, vm::Value children) {
     if (props.type == kList) {
       const vm::Value list = NewLateList(peer, ScrollViewMountChild, children, {});
-      return std::make_unique<RenderScrollView>(peer, props, handlers, refresher_header,
+      return std::make_unique<RenderScrollView>(peer, props, gestures, handlers, refresher_header,
                                                 vm::NewList({list}));
     }
-    return std::make_unique<RenderScrollView>(peer, props, handlers, refresher_header, children);
+    return std::make_unique<RenderScrollView>(peer, props, gestures, handlers, refresher_header,
+                                              children);
   }>();
+  slots.On<Slot::kScrollViewSetGestures, &RenderScrollView::SetGestures>();
   slots.On<Slot::kScrollViewSetPaintOrder, &RenderScrollView::SetPaintOrder>();
   slots.On<Slot::kScrollViewSetReverse, &RenderScrollView::SetReverse>();
   slots.On<Slot::kScrollViewSetAssociativeContainer, [](RenderScrollView& view, uint8_t kind) {
@@ -849,12 +861,12 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kScrollViewGetScrollPosition, &RenderScrollView::Position>();
   slots.On<Slot::kScrollViewRefreshLazyChildren, &RenderScrollView::RefreshLateChildren>();
   slots.On<Slot::kScrollViewSetScrollStartCallback, [](RenderScrollView& view, OnScroll handler) {
-    view.handlers().scroll_start = handler;
+    view.listeners().scroll_start = handler;
   }>();
   slots.On<Slot::kScrollViewSetScrollCallback,
-           [](RenderScrollView& view, OnScroll handler) { view.handlers().scroll = handler; }>();
+           [](RenderScrollView& view, OnScroll handler) { view.listeners().scroll = handler; }>();
   slots.On<Slot::kScrollViewSetScrollEndCallback, [](RenderScrollView& view, OnScroll handler) {
-    view.handlers().scroll_end = handler;
+    view.listeners().scroll_end = handler;
   }>();
 }
 

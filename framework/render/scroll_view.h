@@ -16,8 +16,9 @@ namespace framework {
 // above its start.
 class RenderScrollView final : public RenderObject, public DragTaker, public ScrollPartner {
  public:
-  RenderScrollView(Peer peer, const ScrollViewProps& props, const ScrollViewHandlers& handlers,
-                   RenderObject* refresher_header, vm::Value children);
+  RenderScrollView(Peer peer, const ScrollViewProps& props, GestureRecognizers gestures,
+                   const ScrollViewHandlers& handlers, RenderObject* refresher_header,
+                   vm::Value children);
 
   void Visit(vm::Visitor& visitor) const override;
   void Layout(Size size) override;
@@ -33,10 +34,12 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   bool Animate(TimePoint now) override;
 
   void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
+  std::span<const GestureHandler> handlers() const override { return gestures_; }
   bool Wants(const Drag& drag) const override;
   bool WantsPastEnd(const Drag& drag) const override;
   void Move(const Drag& drag) override;
   void End(const Drag& drag) override;
+  bool IsGliding() const override { return is_drag_ && (x_.IsGliding() || y_.IsGliding()); }
   void Touched() override;
   void Released() override;
   bool Wheel(Point way) override;
@@ -67,7 +70,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   DOMScrollPosition Position();
   void RefreshLateChildren();
   void UpdateChildren(Children children);
-  ScrollViewHandlers& handlers() { return handlers_; }
+  void SetGestures(GestureRecognizers gestures) { gestures_ = ReadHandlers(gestures); }
+  ScrollViewHandlers& listeners() { return handlers_; }
   // Those that only count from now on.
   ScrollViewProps& props() { return props_; }
   void SetDisableClip(bool disable);
@@ -103,6 +107,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   bool ScrollsAlong(const Axis& axis) const {
     return &axis == &x_ ? props_.scroll_x : props_.scroll_y;
   }
+  double Adjusted(double speed) const;
   // What scrolls without a finger, and stands outside, comes back.
   void ComeBack();
   void PlaceHeader();
@@ -139,6 +144,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
 
   const Peer peer_;
   ScrollViewProps props_;
+  std::vector<GestureHandler> gestures_;
   ScrollViewHandlers handlers_;
   LateChildren late_;
   bool late_changed_;

@@ -92,6 +92,19 @@ TEST_F(GestureTest, OneWinsAndTheOthersAreCancelled) {
   Drag(50, 150, 0, -100);
   EXPECT_EQ("04", StatesOf(1));
   EXPECT_EQ(100, Scrolled());
+
+  // A finger that stops the content has tapped nothing.
+  window.gesture_reports.clear();
+  Press(50, 50);
+  for (int i = 1; i <= 4; ++i) Move(50, 50 + 10 * i);
+  Leave(50, 90);
+  window.Frame();
+  Tap(50, 50);
+  EXPECT_EQ("0404", [&] {
+    std::string states;
+    for (const auto& report : window.gesture_reports) states += '0' + report.event.state;
+    return states;
+  }());
 }
 
 TEST_F(GestureTest, ATapWaitsForADoubleTap) {
@@ -123,12 +136,78 @@ TEST_F(GestureTest, ATapWaitsForADoubleTap) {
   EXPECT_EQ("0404", StatesOf(1));
   EXPECT_EQ("0303", StatesOf(2));
   Leave(180, 230);
+  window.Settle();
 
   window.gesture_reports.clear();
   static const std::vector<std::string> kBoth{"1"};
   box.Gestures({{2, kTap, "2", kBoth}});
   Tap(50, 50);
   EXPECT_EQ("03", StatesOf(2));
+}
+
+TEST_F(GestureTest, ViewsAndHandlersMoveTogetherIfScriptsSaySo) {
+  static const std::vector<std::string> kPanTag{"pan"};
+  Show({{1, kVertical, "scroll", kPanTag}});
+  root.Gestures({{2, kVertical, "other"}});
+  Drag(50, 300, 0, -100);
+  EXPECT_EQ(100, Scrolled());
+  EXPECT_EQ("0123", StatesOf(1));
+  EXPECT_EQ("04", StatesOf(2));
+
+  window.gesture_reports.clear();
+  root.Gestures({{2, kVertical, "pan"}});
+  Drag(50, 300, 0, -100);
+  EXPECT_EQ(200, Scrolled());
+  EXPECT_EQ("0123", StatesOf(1));
+  EXPECT_EQ("0123", StatesOf(2));
+  double way = 0;
+  for (const GestureReport& report : window.gesture_reports) {
+    if (report.handler == 2) way += report.event.values[5];
+  }
+  EXPECT_NEAR(-100, way, 1e-9);
+}
+
+TEST_F(GestureTest, ScriptsRefuse) {
+  Show({{1, kVertical, "scroll"}});
+  root.Gestures({{2, kPan, "2"}});
+  box.Gestures({{3, kPan, "3"}});
+  window.accepts_gesture = [](int32_t handler) { return handler == 2; };
+  Drag(50, 150, 0, -100);
+  EXPECT_EQ("04", StatesOf(1));
+  EXPECT_EQ("04", StatesOf(3));
+  EXPECT_EQ("0123", StatesOf(2));
+  EXPECT_EQ(0, Scrolled());
+
+  // Moves that don't count have never been made, also when later ones do.
+  window.accepts_gesture = [](int32_t handler) { return handler == 1; };
+  bool responds = true;
+  window.responds_to_move = [&](int32_t handler) { return handler != 1 || responds; };
+  Press(50, 350);
+  Move(50, 340);
+  responds = false;
+  Move(50, 240);
+  responds = true;
+  Move(50, 235);
+  EXPECT_EQ(15, Scrolled());
+  responds = false;
+  Move(50, 150);
+  Leave(50, 150);  // throws nothing
+  window.Settle();
+  EXPECT_EQ(15, Scrolled());
+
+  // Let go with speed, it goes as far as the script says.
+  responds = true;
+  double speed = 0;
+  window.deceleration = [&](double velocity) {
+    speed = velocity;
+    return 0;
+  };
+  Press(50, 350);
+  for (int i = 1; i <= 5; ++i) Move(50, 350 - 10 * i);
+  Leave(50, 300);
+  window.Settle();
+  EXPECT_NEAR(1000, speed, 1);
+  EXPECT_EQ(65, Scrolled());
 }
 
 TEST_F(GestureTest, WhatTheyTell) {

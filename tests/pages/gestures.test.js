@@ -2,7 +2,7 @@
 'use strict';
 const assert = require('node:assert/strict');
 const test = require('node:test');
-const { boot, page, el, frame, px, tap, drag, once, eq, RED, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, tap, drag, once, eq, ok, RED, WHITE } = require('./page.js');
 
 let W, gestures, hash = 0;
 const worklet = (f, closure = {}) => Object.assign(f, {
@@ -70,6 +70,33 @@ test('handlers come and change while the page is shown', async () => {
   third.value = '';
   await tap(150, 50);
   eq(third.value, '0 4 ');
+});
+
+test('scroll views and swipers tell of their own movement', async () => {
+  const { root } = await page(4);
+  const list = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, minDragDistance: 0 });
+  el('view', 'width:200px;height:500px', list);
+  const swiper = el('swiper', 'width:200px;height:100px');
+  for (let i = 0; i < 2; i++) el('swiper-item', 'width:200px;height:100px', swiper);
+  const top = async () => (await once((answer) => list.getScrollPosition(answer))).scrollTop;
+
+  const of_list = listen(11), of_swiper = listen(12, 'deltaX');
+  gestures.proxyScrollViewGestureHandler(11, 6, { tag: 'list' }, list);
+  root.insertBefore(list, swiper);
+  await frame();
+  gestures.attachNativeViewGestureHandler(12, 7, { tag: 'pages' }, swiper);
+  await frame();
+  await drag([100, 90], [100, 40]);
+  eq([await top(), /^0 1 (2 )+3 $/.test(of_list.value), of_swiper.value], [50, true, '']);
+  await drag([190, 150], [90, 150]);
+  ok(/^0:0 1:-20 (2:-10 )+3:0 $/.test(of_swiper.value), of_swiper.value);
+
+  W.registerEventHandler('shouldResponseOnMove-11', worklet(({ type, deltaY, localY, clientY }) =>
+    !(type === 'touchmove' && deltaY < 0 && localY === clientY)));
+  await drag([100, 90], [100, 40]);
+  eq(await top(), 50);
+  await drag([100, 50], [100, 70]);
+  eq(await top(), 30);
 });
 
 test('what is wrong is told', async () => {
