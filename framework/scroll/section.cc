@@ -64,7 +64,8 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   std::vector<bool> is_laid_out(rows_.size());
   bool has_changed = true;
   const auto lay_out = [&](size_t i) {
-    if (i >= rows_.size() || is_laid_out[i] || (!rows_.IsMeasured(i) && !MayMeasure())) return;
+    if (i >= rows_.size() || is_laid_out[i]) return;
+    if (!rows_.IsMeasured(i) && !IsExact() && !MayMeasure()) return;
     is_laid_out[i] = true;
     RenderObject* row = MakeRow(i);
     if (!row) return;
@@ -81,7 +82,8 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   };
   for (int round = 0; round < kRounds && std::exchange(has_changed, false); ++round) {
     rows_.Place(arrangement);
-    const auto [first, last] = rows_.Within(near_start_, near_end_);
+    const auto [first, last] = IsExact() ? std::pair<size_t, size_t>(0, rows_.size())
+                                         : rows_.Within(near_start_, near_end_);
     for (size_t i = 0; i < headers_.size(); ++i) lay_out(headers_[i]);
     for (size_t i = first; i < last; ++i) lay_out(i);
   }

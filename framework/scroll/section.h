@@ -45,6 +45,8 @@ class RenderSection : public RenderObject {
   // Null: it isn't there. The first one may make it, and run anything.
   virtual RenderObject* MakeRow(size_t index) = 0;
   virtual RenderObject* RowAt(size_t index) const = 0;
+  // Whether its length has to be exact, with all rows laid out, though few are seen.
+  virtual bool IsExact() const { return false; }
   // None: rows have the length that they need.
   virtual float fixed_length() const { return -1; }
   // Those out of this part aren't needed any more.

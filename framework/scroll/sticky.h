@@ -39,6 +39,7 @@ class RenderStickySection final : public RenderSection {
 
  private:
   void Sync(Rows& rows) override;
+  bool IsExact() const override { return true; }
   RenderObject* MakeRow(size_t index) override { return RowAt(index); }
   RenderObject* RowAt(size_t index) const override {
     return index < shown_.size() ? shown_[index] : nullptr;

@@ -1,4 +1,7 @@
 // Shared elements between two pages.
+#include <array>
+#include <cmath>
+
 #include "framework/tests/host.h"
 
 namespace host {
@@ -68,6 +71,55 @@ TEST(FlightsTest, ASharedElementFollowsTheFingerBack) {
   }
 }
 
+TEST(FlightsTest, AWorkletLeadsAndRemovedElementsFlyNoLonger) {
+  Window window(1, 1, 375, 667);
+  const HeroProps props{
+      .transition_on_gesture = true, .tag = "photo", .frame_event_key = "onFrame-1"};
+  HeroPage first(window, props, {10, 20, 40, 40}, kRed);
+  HeroPage second(window, props, {0, 300, 200, 100}, kBlue);
+  window.Show(first.root);
+  window.Settle();
+  window.Show(second.root, RouteType::kNavigateTo, 2);
+  window.Settle();
+  const auto numbers = [](const NativeRect& box) {
+    return std::array{box.left, box.top, box.right, box.bottom};
+  };
+  const auto half_way = [&] {
+    window.Call<Slot::kUpdateRouteAnimation>(2, 0.4);
+    window.Call<Slot::kUpdateRouteAnimation>(2, 0.5);
+    window.Frame();
+  };
+  window.Call<Slot::kStartUserGesture>();
+  half_way();
+  const Window::HeroFrame& asked = window.hero_frames.back();
+  EXPECT_EQ((std::array<double, 4>{0, 300, 200, 400}), numbers(asked.from));
+  EXPECT_EQ((std::array<double, 4>{10, 20, 50, 60}), numbers(asked.to));
+  EXPECT_EQ((std::array<double, 4>{5, 160, 125, 230}), numbers(asked.current));
+  EXPECT_EQ(1, asked.direction);
+  EXPECT_EQ(kRed, window.At(60, 200));
+
+  window.hero_answer = [](const NativeRect& box) {
+    NativeRect moved = box;
+    moved.left += 200;
+    return moved;
+  };
+  half_way();
+  EXPECT_EQ(kRed, window.At(260, 200));
+  window.hero_answer = [](const NativeRect& box) {
+    NativeRect nowhere = box;
+    nowhere.left = NAN;
+    return nowhere;
+  };
+  half_way();
+  EXPECT_EQ(kRed, window.At(60, 200));
+
+  EXPECT_EQ(kWhite, window.At(30, 25));
+  second.root.Remove(second.hero);
+  half_way();
+  EXPECT_NE(kRed, window.At(60, 200));
+  EXPECT_EQ(kRed, window.At(30, 25));  // in its page, which lies below the other one
+}
+
 struct OpenContainer : Element {
   explicit OpenContainer(Window& window) : Element(window), content(window) {
     content.Color(kRed).Width(100).Height(100);
@@ -103,10 +155,22 @@ TEST(FlightsTest, APageComesOutOfTheCardThatWasTouched) {
            frame->At(60, 60) != kWhite;
   };
   tap(50, 50);
-  window.Show(second, RouteType::kNavigateTo, 2);
+  window.Show(second, RouteType::kNavigateTo, 2, 8);
   EXPECT_TRUE(grows_out_of_card());
   window.Settle();
   EXPECT_EQ(kBlue, window.At(370, 660));
+
+  // Half-way back it lies between both, and all around it the old page.
+  window.Call<Slot::kStartUserGesture>();
+  window.Call<Slot::kUpdateRouteAnimation>(2, 0.5);
+  window.Frame();
+  const auto frame = window.Draw();
+  const std::pair<int, int> inside[] = {{11, 200}, {246, 200}, {100, 11}, {100, 392}},
+                            outside[] = {{8, 200}, {249, 200}, {100, 8}, {100, 395}};
+  for (const auto& [x, y] : inside) EXPECT_EQ(kBlue, frame->At(x, y)) << x << " " << y;
+  for (const auto& [x, y] : outside) EXPECT_NE(kBlue, frame->At(x, y)) << x << " " << y;
+  window.Call<Slot::kStopUserGesture>();
+  window.Settle();
 
   window.Call<Slot::kPopPages>(1, true, 9u);
   EXPECT_TRUE(grows_out_of_card());
@@ -115,10 +179,11 @@ TEST(FlightsTest, APageComesOutOfTheCardThatWasTouched) {
   EXPECT_EQ(kWhite, window.At(130, 60));
 
   tap(200, 400);
-  window.Show(third, RouteType::kNavigateTo, 3);
+  window.Show(third, RouteType::kNavigateTo, 3, 10);
   EXPECT_FALSE(grows_out_of_card());
   window.Settle();
   EXPECT_EQ(kBlue, window.At(370, 660));
+  EXPECT_EQ((std::vector<uint32_t>{0, 8, 9, 10}), window.routes_done);
 }
 
 }  // namespace

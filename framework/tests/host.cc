@@ -532,9 +532,12 @@ void NotifyNavigateBackByGesture(RuntimeHandle*, WindowHandle* window, int32_t p
 void NotifyNavigateBackDoneByGesture(RuntimeHandle*, WindowHandle* window, int32_t page) {
   reinterpret_cast<host::Window*>(window)->gestures.emplace_back("done", page);
 }
-NativeRect HandleHeroOnFrame(RuntimeHandle*, Utf8, const NativeRect&, const NativeRect&,
-                             const NativeRect& current, double, uint8_t) {
-  return current;
+NativeRect HandleHeroOnFrame(RuntimeHandle* runtime, Utf8, const NativeRect& from,
+                             const NativeRect& to, const NativeRect& current, double,
+                             uint8_t direction) {
+  auto& window = *reinterpret_cast<host::Window*>(runtime);
+  window.hero_frames.push_back({from, to, current, direction});
+  return window.hero_answer(current);
 }
 void OnNavigateBackIntercept(RuntimeHandle* window, int32_t page) {
   reinterpret_cast<host::Window*>(window)->gestures.emplace_back("asked", page);

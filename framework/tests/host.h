@@ -121,6 +121,15 @@ class Window : public engine::PlatformConfigurationClient {
   std::vector<std::pair<int32_t, std::vector<double>>> first_frames;  // by page
   // Mounts the child of a list that comes late.
   std::function<Dart_Handle(int32_t)> mount_child = [](int32_t) { return Dart_Null(); };
+  // Of shared elements on their way: what a worklet is asked, and what it answers.
+  struct HeroFrame {
+    NativeRect from, to, current;
+    uint8_t direction;
+  };
+  std::vector<HeroFrame> hero_frames;
+  std::function<NativeRect(const NativeRect&)> hero_answer = [](const NativeRect& box) {
+    return box;
+  };
   base::TimePoint now = base::TimePoint::Now();
 
   // --- Called by the exported functions ---

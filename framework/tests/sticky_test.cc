@@ -22,8 +22,12 @@ TEST_F(StickyTest, HeadersStayAtTheEdgeAsLongAsTheirSection) {
   const Element* first = view.AddSection(true);
   const Element* second = view.AddSection(true);
   view.AddRows(100);
+  view.AddSection(true);
   window.Show(view);
   window.Settle();
+  // Exact, also for those that nobody has seen.
+  EXPECT_EQ(3 * 280 + 5000,
+            window.Call<Slot::kScrollViewGetScrollPosition>(view.view()).scroll_height);
   const auto places = [&] { return std::pair(TopOf(first), TopOf(second)); };
 
   ScrollTo(view, 260);
