@@ -49,6 +49,9 @@ bool IsEasing(const std::string& name) {
 }  // namespace
 
 void RenderHero::Attached() { Flights::Of(window()); }
+void RenderHero::Detached() {
+  if (is_flying_ && window().pages().listener()) Flights::Of(window()).DropFlightsWithoutHero();
+}
 void RenderOpenContainer::Attached() { Flights::Of(window()); }
 void RenderOpenContainer::Touched() { Flights::Of(window()).TouchedIn(*this); }
 
@@ -130,9 +133,7 @@ double Flights::Duration(double usual) const {
   return card_ ? std::clamp(card_->container->props().transition_duration_ms, 0, kLongest) : usual;
 }
 
-void Flights::Move(double progress) {
-  if (card_) card_->progress = progress;
-  // One that was taken out of its page flies no longer; the other one shows in its own.
+void Flights::DropFlightsWithoutHero() {
   std::erase_if(flights_, [](const Flight& flight) {
     const bool both =
         flight.lower->attached() && flight.upper->attached() && flight.shown->first_child();
@@ -142,6 +143,12 @@ void Flights::Move(double progress) {
     }
     return !both;
   });
+  MarkContentChanged();
+}
+
+void Flights::Move(double progress) {
+  if (card_) card_->progress = progress;
+  DropFlightsWithoutHero();
   for (Flight& flight : flights_) {
     flight.box = BoxAt(flight, progress);
     const RenderHero* other = flight.shown == flight.lower ? flight.upper : flight.lower;

@@ -27,6 +27,7 @@ class RenderHero final : public RenderObject {
   void SetTransitionOnGesture(bool flies) { props_.transition_on_gesture = flies; }
 
   void Attached() override;
+  void Detached() override;
   void Paint(Painter& painter) override {
     if (!is_flying_) RenderObject::Paint(painter);
   }
@@ -88,6 +89,8 @@ class Flights final : public RenderObject, public PageListener {
   bool Shows(const RenderObject& page) const override { return card_ && card_->page == &page; }
   double Duration(double usual) const override;
   void Touched() override;
+  // One that was taken out of its page flies no longer; the other one shows in its own.
+  void DropFlightsWithoutHero();
   void TouchedIn(RenderOpenContainer& container) { touched_ = now_touched_ = &container; }
 
   bool IsGone() const override { return flights_.empty() && !card_; }

@@ -115,7 +115,7 @@ TEST(FlightsTest, AWorkletLeadsAndRemovedElementsFlyNoLonger) {
 
   EXPECT_EQ(kWhite, window.At(30, 25));
   second.root.Remove(second.hero);
-  half_way();
+  window.Frame();
   EXPECT_NE(kRed, window.At(60, 200));
   EXPECT_EQ(kRed, window.At(30, 25));  // in its page, which lies below the other one
 }
