@@ -140,7 +140,10 @@ class Window : public engine::PlatformConfigurationClient {
   bool ImplicitViewEnabled() override { return true; }
   std::string DefaultRouteName() override { return "/"; }
   void ScheduleFrame() override { wants_frame_ = true; }
-  void ScheduleFrameAfter(base::TimeDelta delay) override { frame_due_ = now + delay; }
+  // Never early, however long the test's last frame has taken.
+  void ScheduleFrameAfter(base::TimeDelta delay) override {
+    frame_due_ = std::max(now, base::TimePoint::Now()) + delay;
+  }
   void Render(const engine::Scene& scene) override;
   void HandlePlatformMessage(std::unique_ptr<engine::PlatformMessage> message) override {
     messages.emplace_back(message->channel,
