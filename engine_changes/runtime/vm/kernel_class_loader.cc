@@ -111,18 +111,27 @@ void KernelClassLoader::ReadSupertypes() {
 
 // The index of the library tells where its classes end, that of the kernel where the library does.
 int64_t KernelClassLoader::EndOfNode() const {
-  const auto program = Program::ReadFrom(BytesIn(To<TypedData>(info_.kernel_binary)));
-  const int64_t library = To<Library>(klass_.library).declaration.offset();
-  for (int64_t i = 0; program && i < program->library_count; ++i) {
-    if (program->LibraryOffset(i) != library) continue;
-    const int64_t end = program->LibraryOffset(i + 1);
-    if (is_top_level()) return end;
-    const LibraryIndex index(reader_, end);
-    for (int64_t k = 0; k < index.class_count(); ++k) {
-      if (index.ClassOffset(k) == klass_.declaration.offset()) return index.ClassOffset(k + 1);
+  const auto end_of = [](int64_t start, int64_t count, const auto& offset_at) {
+    int64_t index = 0;
+    for (int64_t end = count; index < end;) {
+      const int64_t middle = index + (end - index) / 2;
+      if (offset_at(middle) < start) {
+        index = middle + 1;
+      } else {
+        end = middle;
+      }
     }
-  }
-  KernelFatal(kUnreachableCode);
+    if (index == count || offset_at(index) != start) KernelFatal(kUnreachableCode);
+    return offset_at(index + 1);
+  };
+  const auto program = Program::ReadFrom(BytesIn(To<TypedData>(info_.kernel_binary)));
+  const int64_t end =
+      end_of(To<Library>(klass_.library).declaration.offset(), program->library_count,
+             [&](int64_t library) { return program->LibraryOffset(library); });
+  if (is_top_level()) return end;
+  const LibraryIndex index(reader_, end);
+  return end_of(klass_.declaration.offset(), index.class_count(),
+                [&](int64_t klass) { return index.ClassOffset(klass); });
 }
 
 void KernelClassLoader::FinishLoading() {

@@ -86,6 +86,11 @@ TEST_F(PlainKernelTest, Constants) {
        }},
       {"Closure 'greet'",
        [](P& k) {
+         const int greet = k.Constant(P::Tag(10) + k.Name({kMain, "@methods", "greet"}));
+         return P::Tag(9) + UInt(greet) + P::List({k.Core("int")});
+       }},
+      {"Closure 'greet'",
+       [](P& k) {
          return P::Tag(16) + k.Name({kMain, "@methods", "greet"});
        }},
       {"List<int?>",

@@ -330,7 +330,7 @@ MetadataHelper::MetadataHelper(const TranslationHelper& names, std::string_view 
     const uint32_t name = mappings_.UInt32At(at -= 4);
     if (count == 0 || names.StringAt(name) != tag) continue;
     first_ = first;
-    count_ = count;
+    count_ = last_index_ = count;
     return;
   }
 }

@@ -336,7 +336,7 @@ class MetadataHelper {
   int64_t first_ = 0;
   int64_t count_ = 0;
   int64_t last_index_ = 0;
-  int64_t last_node_ = 0;
+  int64_t last_node_ = INT64_MAX;  // so the first is searched for
 };
 
 }  // namespace vm::kernel
