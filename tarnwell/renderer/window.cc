@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "tarnwell/animation/worklet/keyboard_animation_controller.h"
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/renderer/flutter_engine.h"
@@ -49,7 +50,11 @@ Window::Window(int32_t id, base::WeakPtr<Runtime> runtime, TaskRunners task_runn
       data_(std::move(data)),
       animator_(std::make_shared<Animator>()),
       worklets_(
-          base::MakeRefCounted<WorkletAnimationController>(animator_, EnvironmentOf(runtime_))) {}
+          base::MakeRefCounted<WorkletAnimationController>(animator_, EnvironmentOf(runtime_))),
+      keyboard_(base::MakeRefCounted<KeyboardAnimationController>(EnvironmentOf(runtime_))) {
+  // Behind the worklets', so its turn in a frame comes first, and they follow it without delay.
+  keyboard_->AttachBeginFrame(animator_);
+}
 
 Window::~Window() = default;
 
@@ -166,16 +171,7 @@ void Window::SetPreloadBarrier(std::function<bool(base::Closure)> barrier) {
 void Window::OnKeyboardStatusChanged(int32_t status, double start_height, double end_height,
                                      int32_t duration) {
   const double ratio = data_->metrics().device_pixel_ratio;
-  const auto& running = keyboard_status[0];
-  auto waiting = std::make_shared<KeyboardStatus>();
-  waiting->status = status;
-  waiting->duration = duration;
-  waiting->begin =
-      running ? running->begin + running->delta * running->progress : start_height / ratio;
-  waiting->delta = end_height / ratio - waiting->begin;
-  waiting->event = "onKeyboardStatusChange-" + std::to_string(status);
-  keyboard_status[1] = std::move(waiting);
-  animator_->ScheduleFrame();
+  keyboard_->Move(status, start_height / ratio, end_height / ratio, duration);
   RunInIsolate([status, end_height](Window& window) {
     window.data_->slots.Call<Slot::kKeyboardStatusChanged>(status, end_height);
   });

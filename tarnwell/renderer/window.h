@@ -21,19 +21,11 @@
 namespace tarnwell {
 
 class FlutterEngine;
+class KeyboardAnimationController;
 class Runtime;
 class WorkletEvents;
 class WidgetManager;
 class WorkletAnimationController;
-
-// A movement of the on-screen keyboard; fields and worklets follow it.
-struct KeyboardStatus {
-  int32_t status = 0, duration = 0;
-  double begin = 0, delta = 0, progress = 0;  // Points.
-  std::string event;
-  int32_t view_tag = 0;  // Of the input that has reported a padding; 0: none yet.
-  double page_bottom_padding = 0;
-};
 
 // The renderer's side of one window, and the only way into the framework. UI thread.
 class Window : public std::enable_shared_from_this<Window> {
@@ -49,6 +41,7 @@ class Window : public std::enable_shared_from_this<Window> {
   Animator& animator() { return *animator_; }
   WorkletEvents* worklet_events() const;  // Null without worklets.
   WorkletAnimationController& worklets() { return *worklets_; }
+  KeyboardAnimationController& keyboard() { return *keyboard_; }
 
   // Now, also inside itself; or in this order when the window is ready. Inside, slots may be
   // called.
@@ -78,7 +71,6 @@ class Window : public std::enable_shared_from_this<Window> {
   void Shutdown();
 
   std::unordered_map<uint32_t, base::RefPtr<WidgetManager>> operation_widgets;  // By view tag.
-  std::shared_ptr<KeyboardStatus> keyboard_status[2];  // Running, waiting; either may be null.
 
  private:
   void Attach(const RouteEvent& event, const PushedPage& page);
@@ -90,6 +82,7 @@ class Window : public std::enable_shared_from_this<Window> {
   const std::shared_ptr<WindowData> data_;
   const std::shared_ptr<Animator> animator_;
   const base::RefPtr<WorkletAnimationController> worklets_;
+  const base::RefPtr<KeyboardAnimationController> keyboard_;
   base::RefPtr<FlutterEngine> engine_;  // Null until the window is ready.
   std::deque<std::function<void(Window&)>> pending_tasks_;
   bool is_shut_down_ = false;

@@ -1,9 +1,9 @@
 #include "tarnwell/shadow/document.h"
-#include "tarnwell/base/logging.h"
 
 #include <utility>
 
 #include "tarnwell/animation/css/css_animation_controller.h"
+#include "tarnwell/base/logging.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/renderer/router.h"
 #include "tarnwell/runtime/image_preloader.h"
@@ -61,7 +61,6 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
               .scheduler = scheduler_,
               .feature_flags = flags,
               .color_scheme = runtime.color_scheme(),
-              .supports_dark_mode = true,  // asked when it changes
               .preload_image = [preloader = image_preloader_](
                                    const std::string& url) { preloader->PreloadImage(url); },
               .runtime = runtime.GetWeakPtr()},

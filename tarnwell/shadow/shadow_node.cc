@@ -126,15 +126,35 @@ void ShadowNode::SetInlineStyle(const base::String& text) {
 }
 
 void ShadowNode::SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> declaration) {
+  if (script_writes_) *script_writes_ = {{CSSPropertyID::kAll, base::TimePoint::Now()}};
   if (declaration == inline_style_) return;
   inline_style_ = std::move(declaration);
   MarkNeedsStyleRecalc(ShadowNodeFlags::kInlineStyleChange);
 }
 
 void ShadowNode::UpdateInlineStyle(const base::String& text) {
-  if (ShadowTree* tree = context_->tree) {
-    UpdateInlineStyle(*tree->style_engine().ParseInlineStyle(text), true);
+  ShadowTree* tree = context_->tree;
+  if (!tree) return;
+  const auto declaration = tree->style_engine().ParseInlineStyle(text);
+  if (script_writes_) {
+    for (const CSSPropertyValue& value : declaration->values()) {
+      (*script_writes_)[value.name.id] = base::TimePoint::Now();
+    }
   }
+  UpdateInlineStyle(*declaration, true);
+}
+
+void ShadowNode::RememberScriptWrites() {
+  SetFlag(ShadowNodeFlags::kHasAnimatedStyle);
+  if (!script_writes_) script_writes_ = std::make_unique<decltype(script_writes_)::element_type>();
+}
+
+bool ShadowNode::HasScriptSetSince(CSSPropertyID id, base::TimePoint time) const {
+  const auto is_newer = [&](CSSPropertyID property) {
+    const auto found = script_writes_->find(property);
+    return found != script_writes_->end() && found->second >= time;
+  };
+  return script_writes_ && (is_newer(id) || is_newer(CSSPropertyID::kAll));
 }
 
 void ShadowNode::UpdateInlineStyle(const CSSStyleDeclaration& declaration, bool recalc) {

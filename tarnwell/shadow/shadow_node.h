@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <span>
 #include <vector>
@@ -10,6 +11,7 @@
 #include "tarnwell/base/atom_string.h"
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/base/time_point.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/gesture_handlers.h"
 #include "tarnwell/shadow/node.h"
@@ -170,6 +172,10 @@ class ShadowNode : public Node {
   // Adds to the inline style. Without `recalc` the computed style stays as it is, for changes that
   // have been shown already.
   void UpdateInlineStyle(const CSSStyleDeclaration& declaration, bool recalc);
+  // Worklets style the node as well. From now on it knows what scripts have set inline since a
+  // time.
+  void RememberScriptWrites();
+  bool HasScriptSetSince(CSSPropertyID id, base::TimePoint time) const;
 
   // Ignored if the node isn't connected or has a mark that includes this one.
   void MarkNeedsStyleRecalc(ShadowNodeFlags level);
@@ -296,6 +302,8 @@ class ShadowNode : public Node {
   base::AtomString id_;
   std::vector<ScopedClass> classes_;
   base::RefPtr<const CSSStyleDeclaration> inline_style_;
+  // When scripts have set each property inline; kAll: all of them. Null as long as only they do.
+  std::unique_ptr<std::map<CSSPropertyID, base::TimePoint>> script_writes_;
 
   base::RefPtr<WidgetManager> widgets_;
   std::unique_ptr<NodeGeometry> geometry_;

@@ -266,7 +266,7 @@ void SetEventDefaultPrevented(ShadowNode& self, const base::AtomString& event, b
 void AddAnimatedStyle(ShadowNode& self, const PlainJSValue& options) {
   if (const auto* style = options["initialStyle"].As<std::string>()) UpdateStyle(self, *style);
   if (!WorkletNodes::instance) return;
-  self.SetFlag(ShadowNodeFlags::kHasAnimatedStyle);
+  self.RememberScriptWrites();
   WorkletNodes::instance->AttachShadowNodeToMapper(
       self, base::SaturatedCast<uint32_t>(options["mapperId"].ToNumber()));
 }
@@ -278,7 +278,7 @@ void ClearAnimatedStyle(ShadowNode& self, const PlainJSValue& mapper_ids) {
   for (const PlainJSValue& id : *list) {
     ids.push_back(base::SaturatedCast<uint32_t>(id.ToNumber()));
   }
-  WorkletNodes::instance->DetachShadowNodeFromMappers(self.view_tag(), std::move(ids));
+  WorkletNodes::instance->DetachShadowNodeFromMappers(self, std::move(ids));
 }
 
 PlainJSValue::Native GetRef(ShadowNode& self) {

@@ -25,6 +25,8 @@ namespace tarnwell {
 
 namespace {
 
+constexpr auto kKnownToWorklets = ShadowNodeFlags::kHasRef | ShadowNodeFlags::kHasAnimatedStyle;
+
 uint32_t GenerateViewTag() {
   static std::atomic<uint32_t> last_tag{0};
   return ++last_tag;
@@ -46,8 +48,7 @@ ShadowNode::ShadowNode(ShadowTree& tree, ShadowNodeType type, base::AtomString t
       tag_name_(std::move(tag_name)) {}
 
 ShadowNode::~ShadowNode() {
-  if (HasFlag(ShadowNodeFlags::kHasRef | ShadowNodeFlags::kHasAnimatedStyle) &&
-      WorkletNodes::instance) {
+  if (HasFlag(kKnownToWorklets) && WorkletNodes::instance) {
     WorkletNodes::instance->Forget(view_tag_);
   }
   if (inflated_) InflatedNodes().erase(view_tag_);
@@ -78,7 +79,12 @@ void ShadowNode::ConnectWidgets() {
   if (inflated_ && inflated_in_text_ != IsInText()) DropWidgets();
   ConnectCompanion();
   StyleSink& sink = context_->tree->sink();
-  if (!inflated_) sink.Inflated(*this, Inflate());
+  if (!inflated_) {
+    sink.Inflated(*this, Inflate());
+    if (HasFlag(kKnownToWorklets) && WorkletNodes::instance) {
+      WorkletNodes::instance->DidInflate(*this);
+    }
+  }
   sink.Connected(*this);
   if (!pseudo_nodes_) return;
   for (const auto& pseudo_node : *pseudo_nodes_) {

@@ -39,7 +39,6 @@ StyleEngine::Host ShadowTree::HostOfStyleEngine() {
   return {.parser = host_.parser,
           .feature_flags = host_.feature_flags,
           .color_scheme = host_.color_scheme,
-          .supports_dark_mode = host_.supports_dark_mode,
           .mark_tree = [this] { MarkNeedsRecalcStyle(); },
           .schedule_update =
               [this] {

@@ -37,7 +37,6 @@ class ShadowTree final : public SchedulerClient {
     std::shared_ptr<SchedulerDelegate> scheduler;
     FeatureFlags feature_flags = {};
     ColorScheme color_scheme = ColorScheme::kLight;
-    bool supports_dark_mode = false;
     // Starts loading an image ahead of its first use; may be empty.
     std::function<void(const std::string& url)> preload_image = nullptr;
     base::WeakPtr<Runtime> runtime{};  // For elements that need more of it.

@@ -92,11 +92,15 @@ void WidgetSink::EndUpdate() {
 
 void WidgetSink::FlushWidgetOperations() {
   if (!batch_) return;
-  scheduler_->PostUITask([batch = std::shared_ptr<WidgetBatch>(std::move(batch_)),
-                          context = context_, feature_flags = feature_flags_,
-                          animations = animations_] {
-    batch->Apply(context, ComputedStyle::Initial(feature_flags), animations.get());
-  });
+  scheduler_->PostUITask(
+      [batch = std::shared_ptr<WidgetBatch>(std::move(batch_)), context = context_,
+       feature_flags = feature_flags_,
+       root_font_size = tree_ ? tree_->style_engine().root_font_size() : context_->root_font_size,
+       animations = animations_] {
+        context->root_font_size = root_font_size;
+        context->feature_flags = feature_flags;
+        batch->Apply(context, ComputedStyle::Initial(feature_flags), animations.get());
+      });
 }
 
 // Ahead of the batch: what it shows may need them.

@@ -19,9 +19,11 @@ class WorkletNodes {
   // From now on the mapper moves the node, too.
   virtual void AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) = 0;
   // No ids: from all.
-  virtual void DetachShadowNodeFromMappers(uint32_t view_tag, std::vector<uint32_t> mapper_ids) = 0;
+  virtual void DetachShadowNodeFromMappers(ShadowNode& node, std::vector<uint32_t> mapper_ids) = 0;
   // By which worklets measure and scroll it.
   virtual base::RefPtr<qp::BindingBase> CreateRef(ShadowNode& node) = 0;
+  // It is shown by other widgets than before.
+  virtual void DidInflate(ShadowNode& node) = 0;
   // It has gone.
   virtual void Forget(uint32_t view_tag) = 0;
 

@@ -12,8 +12,11 @@ struct NodeStyle {
   // takes a Clone().
   base::RefPtr<const ComputedStyle> computed;
 
-  // What the element looks like while animations move it, as far as this thread has heard. Null when
-  // that is `computed`: rules, comparison and inheritance never see this one.
+  // What styling had made of it, if worklets have written into `computed` since.
+  base::RefPtr<const ComputedStyle> styled;
+
+  // What the element looks like while animations move it, as far as this thread has heard. Null
+  // when that is `computed`: rules, comparison and inheritance never see this one.
   base::RefPtr<const ComputedStyle> shown;
   const ComputedStyle* Shown() const { return shown ? shown.get() : computed.get(); }
 

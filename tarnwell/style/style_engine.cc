@@ -120,10 +120,6 @@ void StyleEngine::ClearStylesheets() {
 
 void StyleEngine::SetColorScheme(ColorScheme scheme) {
   if (!host_.parser || scheme == color_scheme_) return;
-  if (!host_.supports_dark_mode) {
-    TARNWELL_LOG(kInfo) << "OnPlatformBrightnessChanged RefreshRules: dark mode not support";
-    return;
-  }
   color_scheme_ = scheme;
   invalidations_.clear();
   rules_.Clear();

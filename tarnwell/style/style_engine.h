@@ -38,7 +38,6 @@ class StyleEngine {
     std::shared_ptr<css::CSSParser> parser;
     FeatureFlags feature_flags;
     ColorScheme color_scheme = ColorScheme::kLight;
-    bool supports_dark_mode = false;
     std::function<void()> mark_tree;        // Marks the whole tree for recalculation.
     std::function<void()> schedule_update;  // Asks for an update cycle.
   };

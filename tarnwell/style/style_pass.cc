@@ -62,7 +62,7 @@ StyleRecalcChange StylePass::RecalcOwnStyle(ShadowNode& node, StyleRecalcChange 
     node.parent()->SetFlag(ShadowNodeFlags::kChildInheritsExplicitly);
   }
   const bool is_new = style != old_style;
-  if (is_new) node.style_data.shown = nullptr;
+  if (is_new) node.style_data.shown = node.style_data.styled = nullptr;
   PropertySet changed = is_new ? style->changed() : PropertySet();
   changed.Remove(CSSPropertyID::kVariable);  // Only matters through the values made with it.
   PreloadImages(*style, changed);

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "tarnwell/animation/worklet/keyboard_animation_controller.h"
 #include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/text_style.h"
 #include "tarnwell/widgets/yoga_node.h"
@@ -52,13 +53,7 @@ Size Input::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, S
 void Input::OnPageBottomPaddingChangeHandler(Peer peer, double padding) {
   const std::shared_ptr<Window> window = peer->context().window.window.lock();
   if (!window) return;
-  const auto view_tag = static_cast<int32_t>(peer->view_tag());
-  for (const std::shared_ptr<KeyboardStatus>& status : window->keyboard_status) {
-    // Only the field in focus reports: a movement belongs to the first that does.
-    if (!status || (status->view_tag != 0 && status->view_tag != view_tag)) continue;
-    status->view_tag = view_tag;
-    status->page_bottom_padding = padding;
-  }
+  window->keyboard().SetPageBottomPadding(peer->view_tag(), padding);
 }
 
 }  // namespace tarnwell

@@ -12,6 +12,7 @@
 #include "tarnwell/renderer/ffi_table.h"
 #include "tarnwell/renderer/window.h"
 #include "tarnwell/runtime/embedder_delegate.h"
+#include "tarnwell/style/feature_flags.h"
 
 enum class MeasureMode : int32_t;  // layout/bonode.h
 
@@ -82,6 +83,10 @@ struct WidgetContext {
   WindowRef window;
   TaskRunners task_runners;
   base::WeakPtr<Runtime> runtime{};  // For images.
+
+  // For styles that are made on the UI thread: as of the document's last update.
+  mutable float root_font_size = 16;
+  mutable FeatureFlags feature_flags{};
 
   // Chains that nobody holds any more, on their way to the UI thread in one task.
   struct DroppedChains;

@@ -1,8 +1,8 @@
 // How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --expose-gc --test speed.js
 'use strict';
-const { test } = require('node:test');
+const { after, test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, t, frame, px } = require('./page.js');
+const { boot, page, el, t, frame, px, once } = require('./page.js');
 
 const NODES = 1000;
 const rows = [];
@@ -87,5 +87,84 @@ test('speed', async () => {
   }
   row('memory after 10 pages', memory[0], 'MB');
   row('memory after 50 pages', memory[4], 'MB');
-  console.log(rows.join('\n'));
 });
+
+test('scripts', async () => {
+  const { ctx, root } = await page(200);
+  const nanoseconds = (call) => {
+    const times = [];
+    for (let round = 0; round < 20; round++) {
+      const start = performance.now();
+      for (let i = 0; i < 1e5; i++) call();
+      times.push((performance.now() - start) * 10);
+    }
+    return times.sort((a, b) => a - b)[10];
+  };
+  const bare = TarnwellGlobal.requestGarbageCollectionForTesting;
+  row('a native function that does nothing', nanoseconds(() => bare()), 'ns');
+  row("the same as an element's method", nanoseconds(() => root.release()), 'ns');
+  for (const nodes of [1000, 10000]) {
+    const kept = [];
+    const time = await passed(() => {
+      for (let i = 0; i < nodes; i++) {
+        const node = ctx.createElement('empty', 'view');
+        node.setClass('a b');
+        node.setStyle(`width:${i}px`);
+        node.setAttribute('hidden', false);
+        kept.push(node);
+      }
+    });
+    row(`a node with class, style and attribute, of ${nodes}`, time * 1000 / nodes, 'µs');
+  }
+});
+
+// Times in worklets are whole milliseconds.
+test('worklets', async () => {
+  const W = TarnwellGlobal.workletModule;
+  let hash = 0;
+  const worklet = (f, closure = {}) => Object.assign(f, {
+    __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'speed.js', _closure: closure,
+  });
+  const ui = (f, closure) => once((done) => W.makeShareable(worklet(f, { ...closure, done }))());
+  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
+
+  for (const mappers of [100, 1000]) {
+    const { ctx } = await page(300 + mappers);
+    const x = W.makeMutable(0);
+    const move = worklet((windowId, tags) => {
+      workletUIModule.updateNodeStyle(tags[0], `transform:translateX(${jsThis._closure.x.value}px)`);
+    }, { x });
+    for (let i = 0; i < mappers; i++) {
+      el('view', 'width:1px;height:1px').addAnimatedStyle({
+        mapperId: W.startMapper(ctx.getWindowId(), move, [x], [], { flush: 'sync' }), initialStyle: '',
+      });
+    }
+    await frame();
+    const writes = 20000 / mappers;
+    const time = await ui(() => {
+      const { x, writes, done } = jsThis._closure;
+      const start = workletUIModule.getCurrentTime();
+      for (let i = 1; i <= writes; i++) x.value = i;
+      done.__callAsync(workletUIModule.getCurrentTime() - start);
+    }, { x, writes });
+    row(`a mapper that moves its node, of ${mappers}`, time * 1000 / writes / mappers, 'µs');
+  }
+
+  for (const busy of [false, true]) {
+    const late = await ui(() => {
+      const { done } = jsThis._closure;
+      const times = [];
+      const step = (time) => {
+        if (time) times.push(workletUIModule.getCurrentTime() - time);
+        if (times.length < 120) workletUIModule.requestFrame(1, step);
+        else done.__callAsync(times.sort((a, b) => a - b));
+      };
+      step();
+      if (jsThis._closure.busy) jsThis._closure.work.__callAsync();
+    }, { busy, work: () => { for (const start = Date.now(); Date.now() - start < 2000;) Array(1000).fill({}); } });
+    row(`how late a frame's worklets run, median of 120${busy ? ', with a busy page' : ''}`, late[60], 'ms');
+    row('  and at most', late[119], 'ms');
+  }
+});
+
+after(() => console.log(rows.join('\n')));

@@ -2,9 +2,10 @@
 'use strict';
 const assert = require('node:assert/strict');
 const test = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { boot, page, el, frame, px, once, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
-let W, hash = 0;
+let W, renderer, hash = 0;
 const worklet = (f, closure = {}) => Object.assign(f, {
   __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'test.js', _closure: closure,
 });
@@ -15,7 +16,7 @@ const ui = (f, closure) => once((done) => W.makeShareable(worklet(() => {
 }, { f: worklet(f, closure), done }))());
 
 test.before(async () => {
-  await boot({ width: 200, height: 100 });
+  renderer = await boot({ width: 200, height: 100 });
   W = TarnwellGlobal.workletModule;
   W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
 });
@@ -129,4 +130,95 @@ test('frames and errors', async () => {
     }
   }, { thrower: worklet(() => { throw new Error('x'); }) }), ['x', 'function']);
   ok(await ui(() => workletUIModule.getCurrentTime() > 0));
+
+  // The outer worklet is itself again, and the error was told where worklets log.
+  const told = W.makeMutable('');
+  eq(await ui(() => {
+    const { told, thrower } = jsThis._closure;
+    const silent = console;
+    workletUIModule.setGlobalConsole({ error: (text) => { told.value = text; } });
+    try { thrower(); } catch { /* On purpose. */ }
+    workletUIModule.setGlobalConsole(silent);
+    return jsThis._closure.told === undefined;
+  }, { told, thrower: worklet(() => { throw Error('x'); }) }), false);
+  ok(told.value.startsWith('Javascript worklet error\ntest.js:1: Error: x\nError: x\n    at '), told.value);
+});
+
+// 60 times a second, whatever the page does. The document hears of it later.
+test('a busy page stops no worklet', async () => {
+  const { ctx } = await page(2);
+  const { buffer } = renderer;
+  ctx.appendStyleSheet('.red{background-color:#f00} .blue{background-color:#00f}');
+  const box = el('view', 'width:10px;height:10px');
+  box.setClass('red');
+  const x = W.makeMutable(0), goes = W.makeMutable(true);
+  const mapperId = W.startMapper(ctx.getWindowId(), worklet((windowId, [tag]) => {
+    const x = jsThis._closure.x.value;
+    workletUIModule.updateNodeStyle(tag, `transform:translateX(${x}px);z-index:${x}`);
+  }, { x }), [x], []);
+  box.addAnimatedStyle({ mapperId, initialStyle: '' });
+  await ui(() => {
+    const { x, goes } = jsThis._closure;
+    const step = () => {
+      x.value = (x.value + 1) % 100;
+      if (goes.value) workletUIModule.requestFrame(1, step);
+    };
+    step();
+  }, { x, goes });
+
+  const frames = () => buffer.readInt32LE(0);
+  const before = frames();
+  for (const start = Date.now(); Date.now() - start < 1000;);
+  ok(frames() - before > 20, `${frames() - before} frames in a busy second`);
+  box.setClass('blue');
+  goes.value = false;
+  await sleep(50);
+  const place = x.value;
+  await frame();
+  eq([px(place + 1, 5), px(place + 9, 5), px((place + 50) % 100, 5)], [BLUE, BLUE, WHITE]);
+  await sleep(400);
+  const style = await once((answer) => ctx.getComputedStyle(box, answer));
+  eq(style.zIndex, place);
+});
+
+test('random calls in a worklet', async () => {
+  const { root } = await page(3);
+  const box = el('view', 'width:10px');
+  const count = Number(process.env.CALLS ?? 20000);
+  const done = await ui(() => {
+    const { ref, mutable, text, seed, count } = jsThis._closure;
+    let state = seed;
+    const random = (below) => {
+      state = (Math.imul(state, 1103515245) + 12345) >>> 0;
+      return (state >>> 8) % below;
+    };
+    const any = (list) => list[random(list.length)];
+    const cyclic = {};
+    cyclic.self = cyclic;
+    const objects = [workletUIModule, mutable, ref, text];
+    const pool = [
+      objects, objects,
+      [undefined, null, NaN, 0, 1, 2, -1, 2 ** 53, Symbol('s'), 10n, true, '', 'width:2px', 'transform:initial', '\0', '\ud800'],
+      [() => {}, () => { throw new Error('thrown on purpose'); }, class {}, { valueOf() { throw 1; } }, cyclic,
+        new Proxy({}, { get() { throw 1; } }), [1, , [2]], { mode: 'picture' }, { offset: 1 }, new Uint8Array(9)],
+    ];
+    // These would close the window, or talk to the console of the test.
+    const skipped = ['navigatorPop', 'setGlobalConsole', 'constructor'];
+    const methods = Object.getOwnPropertyNames(Object.getPrototypeOf(workletUIModule)).filter((name) => !skipped.includes(name));
+    for (let i = 0; i < count; ++i) {
+      const values = Array.from({ length: random(5) }, () => any(any(pool)));
+      try {
+        if (random(4)) {
+          Reflect.apply(workletUIModule[any(methods)], random(10) ? workletUIModule : any(any(pool)), values);
+        } else {
+          mutable[any(['value', '_value', '_windowId', '_animation'])] = values[0];
+          mutable.installGetter(...values);
+        }
+      } catch (error) { /* Of the script, so all is well. */ }
+    }
+    return count;
+  }, { ref: box.ref, mutable: W.makeMutable(0), text: 'text', seed: Number(process.env.SEED ?? 1), count });
+  eq(done, count);
+  await frame();
+  eq(await ui(() => _WORKLET), true);
 });

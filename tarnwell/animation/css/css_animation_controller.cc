@@ -122,8 +122,11 @@ void CSSAnimationController::Show(Element& element) {
   // the same.
   if (changed.IsEmpty() && style == element.node->style) return;
   if (!changed.IsEmpty()) StyleBuilder::Apply(*element.node->chain, *style, changed);
+  const WidgetManager& chain = *element.node->chain;
   sync_.AddSyncStyleTask(
-      {.view_tag = element.node->view_tag, .style = style, .base = element.node->style});
+      {.view_tag = element.node->view_tag,
+       .style = chain.written.IsEmpty() ? style : base::RefPtr(chain.shown_style()),
+       .base = element.node->style});
 }
 
 void CSSAnimationController::AskForFrames() {

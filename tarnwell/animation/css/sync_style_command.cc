@@ -21,19 +21,37 @@ void SyncStyleCommand::Merge(SyncStyleCommand newer) {
   }
 }
 
+void SyncStyleCommand::ForgetReplaced() {
+  if (chain) mutation &= std::exchange(chain, nullptr)->written;
+}
+
 void SyncStyleCommand::Excute() const {
   ShadowNode* node = ShadowNode::FromViewTag(view_tag);
   if (!node || !node->style_data.computed) return;
   NodeStyle& data = node->style_data;
   if (base) {
     // Made from a style that the document has replaced: a newer command follows.
-    if (data.computed == base) data.shown = style == base ? nullptr : style;
+    if (base != data.computed && base != data.styled) return;
+    data.shown = style == base ? nullptr : style;
     return;
   }
-  if (declaration) node->UpdateInlineStyle(*declaration, false);
+
+  // What a script has set meanwhile is newer than this word, and comes back to the screen.
+  const auto inline_style = base::MakeRefCounted<CSSStyleDeclaration>(declaration->values());
+  bool is_overruled = false;
+  for (const CSSPropertyValue& value : declaration->values()) {
+    const bool counts = mutation.Has(value.name.id);
+    const bool is_older = counts && node->HasScriptSetSince(value.name.id, first_write);
+    if (!counts || is_older) inline_style->RemovePropertyIfExists(value.name);
+    is_overruled |= is_older;
+  }
+  node->UpdateInlineStyle(*inline_style, false);
   const base::RefPtr<ComputedStyle> written = data.computed->Clone();
   mutation.ForEach([&](CSSPropertyID id) { written->SubsumeProperty(*style, id); });
+  if (!data.styled) data.styled = data.computed;
   data.computed = written;
+  if (data.shown) data.shown = style;  // With all that moves.
+  if (is_overruled) node->MarkNeedsStyleRecalc(ShadowNodeFlags::kInlineStyleChange);
 }
 
 // Outlives the controller: what was shown last is told even if the page goes on without it.
@@ -59,6 +77,7 @@ void SyncStyleCommandController::AddSyncStyleTask(SyncStyleCommand command) {
   constexpr std::chrono::milliseconds kDelay(300);
   waiting_->ui->PostDelayedTask(
       [waiting = waiting_] {
+        for (auto& [view_tag, command] : waiting->commands) command.ForgetReplaced();
         waiting->js->PostTask([commands = std::exchange(waiting->commands, {})] {
           for (const auto& [view_tag, command] : commands) command.Excute();
         });

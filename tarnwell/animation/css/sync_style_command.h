@@ -9,6 +9,7 @@
 #include "tarnwell/css/css_property_id.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/style/computed_style.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 // What moves on the UI thread is told to the document: scripts that ask for a computed style get
 // what is shown. The document keeps its own styles beside that, so frames and styling can't race.
@@ -18,13 +19,17 @@ struct SyncStyleCommand {
   uint32_t view_tag = 0;
   base::RefPtr<const ComputedStyle> style{};  // What is shown.
 
-  // Of animations: the document's style that it was made from.
+  // Of animations: the document's style that this one was made from.
   base::RefPtr<const ComputedStyle> base{};
 
   // Of worklets: the properties that they wrote, the same as inline style, and since when.
   PropertySet mutation{};
   base::RefPtr<CSSStyleDeclaration> declaration{};
   base::TimePoint first_write{};
+  base::RefPtr<WidgetManager> chain{};  // UI thread.
+
+  // Leaves out what the document has taken back since. UI thread.
+  void ForgetReplaced();
 
   // Makes this one say what both say, one after the other.
   void Merge(SyncStyleCommand newer);

@@ -8,7 +8,7 @@
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/shadow/shadow_tree.h"
-#include "tarnwell/style/style_sink.h"
+#include "tarnwell/shadow/worklet_nodes.h"
 #include "tarnwell/widgets/snapshot.h"
 
 namespace tarnwell {
@@ -34,7 +34,6 @@ namespace {
 class SnapshotShadowNode final : public ElementNode<Snapshot> {
  public:
   using ElementNode::ElementNode;
-  ~SnapshotShadowNode() override { LeaveWindow(); }
 
   // (delivery, format, function for the picture, function for a refusal)
   static void TakeSnapshot(SnapshotShadowNode& node, binding::ScriptCall& call) {
@@ -99,23 +98,12 @@ class SnapshotShadowNode final : public ElementNode<Snapshot> {
     }
   }
 
-  // Worklets change its mode by its view tag alone, so the window has to know it.
   WidgetMaker CreateConcreteWidget() override {
-    LeaveWindow();
-    if (const WindowRef* window = tree()->sink().window()) window_ = *window;
-    return [make = MakeSizedByChild<Snapshot>(props_), window = window_](WidgetManager& chain) {
-      make(chain);
-      window.RunInIsolate([kept = base::RefPtr<WidgetManager>(&chain)](Window& window) {
-        window.operation_widgets.insert_or_assign(kept->view_tag(), kept);
-      });
-    };
-  }
-  void LeaveWindow() {
-    std::exchange(window_, {}).RunInIsolate(
-        [tag = view_tag()](Window& window) { window.operation_widgets.erase(tag); });
+    // Worklets know it by its view tag alone.
+    if (WorkletNodes::instance) WorkletNodes::instance->CreateRef(*this);
+    return MakeSizedByChild<Snapshot>(props_);
   }
 
-  WindowRef window_;
   std::map<uint32_t, SnapshotRequest> requests_;
   uint32_t last_request_ = 0;
 };

@@ -38,7 +38,6 @@ TestDocument::TestDocument(std::string_view css, FeatureFlags flags, StyleSink& 
               .parser = Parser(),
               .scheduler = std::move(scheduler),
               .feature_flags = flags,
-              .supports_dark_mode = true,
               .preload_image = [this](const std::string& url) { preloaded_images.push_back(url); }},
           sink)) {
   ShadowNode& page = Create("page");

@@ -98,21 +98,16 @@ uint32_t StartMapper(WorkletBinding& self, ScriptCall& call) {
       if (!function->IsFunction()) return;
       mapper->worklet = ui.bridge().Keep(function);
     }
-    WithController(runtime, mapper->window_id, [&](WorkletAnimationController& controller) {
-      ui.mapper_windows[mapper->id] = mapper->window_id;
-      controller.StartMapper(mapper);
-    });
+    WithController(runtime, mapper->window_id,
+                   [&](WorkletAnimationController& controller) { controller.StartMapper(mapper); });
   });
   return mapper->id;
 }
 
 void StopAll(WorkletBinding& self, int32_t window_id, std::vector<uint32_t> ids) {
-  RunOnUI(self.environment(), [runtime = self.runtime(), window_id, ids](WorkletUI& ui) {
+  RunOnUI(self.environment(), [runtime = self.runtime(), window_id, ids](WorkletUI&) {
     WithController(runtime, window_id, [&](WorkletAnimationController& controller) {
-      for (const uint32_t id : ids) {
-        controller.mapper_registry().StopMapper(id);
-        ui.mapper_windows.erase(id);
-      }
+      for (const uint32_t id : ids) controller.mapper_registry().StopMapper(id);
       controller.MaybeRequestRender();
     });
   });
@@ -198,75 +193,103 @@ const ScriptClass WorkletBinding::kClass{"WorkletBinding", {kMembers}};
 
 // --- Elements ---
 
-void WorkletBinding::AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) {
-  if (!attachments_[node.view_tag()].insert(mapper_id).second) return;
-  RunOnUI(environment_, [runtime = runtime_, mapper_id, view_tag = node.view_tag(),
-                         chain = base::RefPtr<WidgetManager>(&node.widgets())](WorkletUI& ui) {
-    const auto window = ui.mapper_windows.find(mapper_id);
-    if (window == ui.mapper_windows.end()) return;
-    WithController(runtime, window->second, [&](WorkletAnimationController& controller) {
-      Mapper* mapper = controller.mapper_registry().Find(mapper_id);
-      if (!mapper || std::ranges::find(mapper->nodes, view_tag) != mapper->nodes.end()) return;
-      mapper->nodes.push_back(view_tag);
-      auto& attached = ui.nodes[view_tag];
-      attached.chain = chain;
-      ++attached.uses;
-    });
+namespace {
+
+// Null if the node isn't made for a page in a window.
+const WindowRef* WindowOf(const ShadowNode& node) {
+  return node.tree() ? node.tree()->sink().window() : nullptr;
+}
+
+base::RefPtr<WidgetManager> ChainOf(ShadowNode& node) { return base::RefPtr(&node.widgets()); }
+
+void AddOperationWidget(const WindowRef& window, ShadowNode& node) {
+  window.RunInIsolate([view_tag = node.view_tag(), chain = ChainOf(node)](Window& window) {
+    window.operation_widgets.insert_or_assign(view_tag, chain);
   });
 }
 
-void WorkletBinding::DetachShadowNodeFromMappers(uint32_t view_tag,
+void RemoveOperationWidget(const WindowRef& window, uint32_t view_tag) {
+  window.RunInIsolate([view_tag](Window& window) { window.operation_widgets.erase(view_tag); });
+}
+
+}  // namespace
+
+void WorkletBinding::AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) {
+  const WindowRef* window = WindowOf(node);
+  if (!window) return;
+  Known& known = nodes_.emplace(node.view_tag(), Known{*window}).first->second;
+  if (!known.mappers.insert(mapper_id).second) return;
+  RunOnUI(environment_, [window = *window, mapper_id, view_tag = node.view_tag(),
+                         chain = ChainOf(node)](WorkletUI& ui) {
+    const auto living = window.window.lock();
+    Mapper* mapper = living ? living->worklets().mapper_registry().Find(mapper_id) : nullptr;
+    if (!mapper || std::ranges::find(mapper->nodes, view_tag) != mapper->nodes.end()) return;
+    mapper->nodes.push_back(view_tag);
+    ui.nodes[view_tag] = chain;
+  });
+}
+
+void WorkletBinding::DetachShadowNodeFromMappers(ShadowNode& node,
                                                  std::vector<uint32_t> mapper_ids) {
-  const auto attached = attachments_.find(view_tag);
-  const bool from_all = mapper_ids.empty();
-  if (from_all) {
-    if (attached == attachments_.end()) return;
-    mapper_ids.assign(attached->second.begin(), attached->second.end());
-    attachments_.erase(attached);
-  } else if (attached != attachments_.end()) {
-    for (const uint32_t id : mapper_ids) attached->second.erase(id);
+  const WindowRef* window = WindowOf(node);
+  const auto known = nodes_.find(node.view_tag());
+  if (known != nodes_.end()) {
+    std::set<uint32_t>& mappers = known->second.mappers;
+    if (mapper_ids.empty()) mapper_ids.assign(mappers.begin(), mappers.end());
+    for (const uint32_t id : mapper_ids) mappers.erase(id);
   }
-  RunOnUI(environment_, [runtime = runtime_, view_tag, mapper_ids, from_all](WorkletUI& ui) {
+  const bool is_free = known == nodes_.end() || known->second.mappers.empty();
+  if (window) Detach(node.view_tag(), *window, std::move(mapper_ids), is_free);
+}
+
+void WorkletBinding::Detach(uint32_t view_tag, const WindowRef& window,
+                            std::vector<uint32_t> mapper_ids, bool is_free) {
+  if (mapper_ids.empty()) return;
+  RunOnUI(environment_, [window, view_tag, mapper_ids, is_free](WorkletUI& ui) {
+    if (is_free) ui.nodes.erase(view_tag);
+    const auto living = window.window.lock();
+    if (!living) return;
+    MapperRegistry& registry = living->worklets().mapper_registry();
     for (const uint32_t id : mapper_ids) {
-      const auto window = ui.mapper_windows.find(id);
-      if (window == ui.mapper_windows.end()) continue;
-      WithController(runtime, window->second, [&](WorkletAnimationController& controller) {
-        Mapper* mapper = controller.mapper_registry().Find(id);
-        if (!mapper) return;
-        if (std::erase(mapper->nodes, view_tag) != 0 && --ui.nodes[view_tag].uses == 0) {
-          ui.nodes.erase(view_tag);
-        }
-        if (mapper->nodes.empty()) {  // It has nothing to move any more.
-          controller.mapper_registry().StopMapper(id);
-          ui.mapper_windows.erase(id);
-        }
-      });
+      Mapper* mapper = registry.Find(id);
+      if (!mapper) continue;
+      std::erase(mapper->nodes, view_tag);
+      if (mapper->nodes.empty()) registry.StopMapper(id);  // It has nothing to move any more.
     }
-    // Mappers that were stopped, or went with their window, haven't given it back.
-    if (from_all) ui.nodes.erase(view_tag);
   });
 }
 
 base::RefPtr<qp::BindingBase> WorkletBinding::CreateRef(ShadowNode& node) {
-  const WindowRef* window = node.tree() ? node.tree()->sink().window() : nullptr;
+  const WindowRef* window = WindowOf(node);
   if (!window) return nullptr;
   if (!node.HasFlag(ShadowNodeFlags::kHasRef)) {
     node.SetFlag(ShadowNodeFlags::kHasRef);
-    refs_.emplace(node.view_tag(), *window);
-    window->RunInIsolate([view_tag = node.view_tag(),
-                          chain = base::RefPtr<WidgetManager>(&node.widgets())](Window& window) {
-      window.operation_widgets.insert_or_assign(view_tag, chain);
-    });
+    nodes_.emplace(node.view_tag(), Known{*window}).first->second.has_ref = true;
+    AddOperationWidget(*window, node);
   }
   return base::MakeRefCounted<AnimatedRefBinding>(AnimatedRef{node.view_tag(), *window});
 }
 
-void WorkletBinding::Forget(uint32_t view_tag) {
-  DetachShadowNodeFromMappers(view_tag, {});
-  if (const auto ref = refs_.extract(view_tag); !ref.empty()) {
-    ref.mapped().RunInIsolate(
-        [view_tag](Window& window) { window.operation_widgets.erase(view_tag); });
+void WorkletBinding::DidInflate(ShadowNode& node) {
+  const WindowRef* window = WindowOf(node);
+  const auto known = nodes_.find(node.view_tag());
+  if (!window || known == nodes_.end()) return;
+  if (known->second.has_ref) {
+    RemoveOperationWidget(known->second.window, node.view_tag());
+    AddOperationWidget(*window, node);
   }
+  known->second.window = *window;
+  RunOnUI(environment_, [view_tag = node.view_tag(), chain = ChainOf(node)](WorkletUI& ui) {
+    if (const auto moved = ui.nodes.find(view_tag); moved != ui.nodes.end()) moved->second = chain;
+  });
+}
+
+void WorkletBinding::Forget(uint32_t view_tag) {
+  const auto node = nodes_.extract(view_tag);
+  if (node.empty()) return;
+  const Known& known = node.mapped();
+  Detach(view_tag, known.window, {known.mappers.begin(), known.mappers.end()}, /*is_free=*/true);
+  if (known.has_ref) RemoveOperationWidget(known.window, view_tag);
 }
 
 }  // namespace tarnwell::binding

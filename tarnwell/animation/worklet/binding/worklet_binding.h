@@ -26,16 +26,26 @@ class WorkletBinding final : public qp::BindingBase, public WorkletNodes {
   // --- WorkletNodes ---
 
   void AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) override;
-  void DetachShadowNodeFromMappers(uint32_t view_tag, std::vector<uint32_t> mapper_ids) override;
+  void DetachShadowNodeFromMappers(ShadowNode& node, std::vector<uint32_t> mapper_ids) override;
   base::RefPtr<qp::BindingBase> CreateRef(ShadowNode& node) override;
+  void DidInflate(ShadowNode& node) override;
   void Forget(uint32_t view_tag) override;
 
  private:
+  // What the UI thread knows of a node.
+  struct Known {
+    WindowRef window;
+    std::set<uint32_t> mappers{};
+    bool has_ref = false;
+  };
+
+  // `is_free`: no mapper moves the node any more.
+  void Detach(uint32_t view_tag, const WindowRef& window, std::vector<uint32_t> mapper_ids,
+              bool is_free);
+
   const base::WeakPtr<Runtime> runtime_;
   const std::shared_ptr<WorkletEnvironment> environment_;
-  // By the node's view tag: its mappers, and the window of one that has a "ref".
-  std::map<uint32_t, std::set<uint32_t>> attachments_;
-  std::map<uint32_t, WindowRef> refs_;
+  std::map<uint32_t, Known> nodes_;  // By view tag.
 };
 
 }  // namespace tarnwell::binding

@@ -15,8 +15,7 @@ namespace tarnwell {
 
 // What a worklet is in the calling isolate: for worklets a function that runs now, for a page one
 // that runs on the UI thread later.
-v8::Local<v8::Function> FunctionOfWorklet(WorkletBridge& bridge,
-                                          const SharedValue& worklet);
+v8::Local<v8::Function> FunctionOfWorklet(WorkletBridge& bridge, const SharedValue& worklet);
 // What a function of the page is for worklets: one that warns, with "__callAsync".
 v8::Local<v8::Function> FunctionOfHost(WorkletBridge& bridge, const SharedValue& function);
 
@@ -42,14 +41,8 @@ class WorkletUI {
 
   SharedValue core_function;
 
-  // --- Elements that worklets know, and mappers, by their numbers ---
-
-  struct AttachedNode {
-    base::RefPtr<WidgetManager> chain;
-    int uses = 0;
-  };
-  std::map<uint32_t, AttachedNode> nodes;
-  std::map<uint32_t, int32_t> mapper_windows;
+  // Elements that mappers move, by view tag.
+  std::map<uint32_t, base::RefPtr<WidgetManager>> nodes;
 
  private:
   WorkletUI() = default;

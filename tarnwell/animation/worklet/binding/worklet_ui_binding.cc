@@ -6,19 +6,16 @@
 #include <tuple>
 #include <utility>
 
-#include "tarnwell/animation/css/sync_style_command.h"
+#include "tarnwell/animation/worklet/animated_nodes.h"
 #include "tarnwell/animation/worklet/binding/worklet_functions.h"
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/base/saturated_cast.h"
-#include "tarnwell/css/css_parser.h"
-#include "tarnwell/css/css_property.h"
 #include "tarnwell/jsbinding/binding_class.h"
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/renderer/router.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/widgets/scroll_view.h"
 #include "tarnwell/widgets/snapshot.h"
-#include "tarnwell/widgets/style_builder.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
@@ -76,41 +73,13 @@ double GetCurrentTime(WorkletUIBinding&) {
 
 // --- Styles ---
 
-void UpdateNodeStyle(WorkletUIBinding& self, uint32_t view_tag, const std::string& text) {
+void UpdateStyle(WorkletUIBinding& self, uint32_t view_tag, const std::string& text) {
   WorkletUI* ui = WorkletBridge::Current().ui();
-  const auto node = ui ? ui->nodes.find(view_tag) : decltype(ui->nodes.end())();
-  if (!ui || node == ui->nodes.end()) return;
-  WidgetManager& chain = *node->second.chain;
-  if (!chain.IsOpen() || !chain.shown_style()) return;  // Not shown yet.
-  const auto window = chain.context()->window.window.lock();
-  if (!window) return;
-
-  css::CSSApplyContext context;
-  const Metrics metrics = window->data()->metrics();
-  context.viewport_width = metrics.viewport.width;
-  context.viewport_height = metrics.viewport.height;
-  const float font_size = chain.shown_style()->inherited().font_size.GetValue();
-  context.font_size = context.parent_font_size = font_size;
-
-  const auto declaration =
-      css::CSSParser::ParseInlineStyleWithoutCache(base::String::FromUtf8(text));
-  const base::RefPtr<ComputedStyle> style = chain.shown_style()->Clone();
-  PropertySet written;
-  for (const CSSPropertyValue& property : declaration->values()) {
-    if (property.name.id == CSSPropertyID::kVariable) continue;
-    css::GetProperty(property.name.id).ApplyValue(context, *style, *property.value);
-    written.Add(property.name.id);
-  }
-  const PropertySet changed = style->Differences(*chain.shown_style());
-  window->RunInIsolate([&](Window&) {
-    StyleBuilder::Apply(chain, *style, changed);
-    chain.written |= written;
-  });
-  self.sync().AddSyncStyleTask({.view_tag = view_tag,
-                                .style = style,
-                                .mutation = written,
-                                .declaration = declaration,
-                                .first_write = base::TimePoint::Now()});
+  if (!ui) return;
+  const auto node = ui->nodes.find(view_tag);
+  if (node == ui->nodes.end()) return;
+  const base::RefPtr<WidgetManager> chain = node->second;
+  if (auto command = UpdateNodeStyle(*chain, text)) self.sync().AddSyncStyleTask(*command);
 }
 
 // --- Elements ---
@@ -123,17 +92,18 @@ WidgetManager* ChainOf(const std::shared_ptr<Window>& window, uint32_t view_tag)
 }
 
 PlainJSValue GetBoundingClientRect(WorkletUIBinding&, const AnimatedRefBinding* element) {
-  NativeRect rect{};
+  // Shared, for a window whose isolate has ended keeps the question.
+  const auto rect = std::make_shared<NativeRect>();
   const auto window = element ? element->ref.window.window.lock() : nullptr;
   if (WidgetManager* chain = element ? ChainOf(window, element->ref.view_tag) : nullptr) {
     YogaNode* node = chain->layout_node();
     if (!node) throw ScriptError{"Measure fail: can not find node"};
-    window->RunInIsolate([&](Window& window) {
+    window->RunInIsolate([node = base::RefPtr(node), rect](Window& window) {
       const ObjectOrNull object = node->object();
-      if (object) rect = window.data()->slots.Call<Slot::kGetBoundingClientRect>(object);
+      if (object) *rect = window.data()->slots.Call<Slot::kGetBoundingClientRect>(object);
     });
   }
-  return ObjectOfRect(rect);
+  return ObjectOfRect(*rect);
 }
 
 // The element's own widget, inside its window. Nothing happens if one of them has gone; another
@@ -145,7 +115,8 @@ void WithWidget(const std::shared_ptr<Window>& window, uint32_t view_tag, Widget
   if (!chain) return;
   Widget* widget = chain->Get(WidgetIdentifier::kConcreteWidget);
   if (!widget || widget->type() != type) throw ScriptError{complaint};
-  window->RunInIsolate([&](Window&) { task(static_cast<W&>(*widget)); });
+  window->RunInIsolate(
+      [task, widget = base::RefPtr(widget)](Window&) { task(static_cast<W&>(*widget)); });
 }
 
 void ScrollTo(WorkletUIBinding&, const AnimatedRefBinding* element, const PlainJSValue& options) {
@@ -159,7 +130,7 @@ void ScrollTo(WorkletUIBinding&, const AnimatedRefBinding* element, const PlainJ
   WithWidget<ScrollView>(element->ref.window.window.lock(), element->ref.view_tag,
                          WidgetType::kScrollView,
                          "ScrollviewContext.scrollTo fail: can not find ScrollView node",
-                         [&](ScrollView& view) { view.ApplyScrollTo(where); });
+                         [where](ScrollView& view) { view.ApplyScrollTo(where); });
 }
 
 // Of a "ref" and a word, or of a window, a view tag and an object with the word.
@@ -173,10 +144,11 @@ void SnapshotChangeMode(WorkletUIBinding&, ScriptCall& call) {
       by_tag ? WindowOf(call, call.Argument<int32_t>(0)) : element->ref.window.window.lock();
   const uint32_t view_tag = by_tag ? call.Argument<uint32_t>(1) : element->ref.view_tag;
   const std::string* word = mode.As<std::string>();
+  const bool is_picture = word && *word == "picture";
   WithWidget<Snapshot>(
       window, view_tag, WidgetType::kSnapshot,
       "SnapshotContext.changeMode fail: can not find Snapshot node",
-      [&](Snapshot& snapshot) { snapshot.ApplyAllowSnapshotting(word && *word == "picture"); });
+      [is_picture](Snapshot& snapshot) { snapshot.ApplyAllowSnapshotting(is_picture); });
 }
 
 // --- Routes ---
@@ -209,8 +181,8 @@ constexpr ScriptMember kMembers[] = {
                           "Failed to execute requestFrame : 2 argument required"),
     Method<&CancelFrame>("cancelFrame", 2, "Failed to execute cancelFrame : 2 argument required"),
     Method<&GetCurrentTime>("getCurrentTime"),
-    Method<&UpdateNodeStyle>("updateNodeStyle", 2,
-                             "Failed to execute updateNodeStyle : 2 argument required"),
+    Method<&UpdateStyle>("updateNodeStyle", 2,
+                         "Failed to execute updateNodeStyle : 2 argument required"),
     Method<&SetGlobalConsole>("setGlobalConsole"),
     Method<&ToRouter<&Router::StartUserGesture>>("startUserGesture"),
     Method<&ToRouter<&Router::StopUserGesture>>("stopUserGesture"),

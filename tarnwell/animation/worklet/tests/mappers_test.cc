@@ -2,9 +2,11 @@
 
 #include <chrono>
 #include <functional>
+#include <sstream>
 #include <string>
 #include <utility>
 
+#include "tarnwell/animation/worklet/keyboard_animation_controller.h"
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/animation/worklet/worklet_ui_data.h"
 #include "tarnwell/base/message_loop.h"
@@ -145,6 +147,105 @@ TEST_F(MappersTest, FrameCallbacksRunOnceInTheirOrder) {
   EXPECT_EQ(timestamp, std::nullopt);
   EXPECT_EQ(Frame(16'999'999), "d");
   EXPECT_EQ(Frame(), "");
+}
+
+// As JSON.stringify writes it.
+std::string TextOf(const binding::PlainJSValue& value) {
+  std::ostringstream text;
+  if (const auto* object = value.As<binding::PlainJSValue::Object>()) {
+    for (const auto& [name, member] : *object) {
+      text << (text.tellp() ? "," : "{") << '"' << name << "\":" << TextOf(member);
+    }
+    text << (object->empty() ? "{}" : "}");
+  } else if (const auto* word = value.As<std::string>()) {
+    text << '"' << *word << '"';
+  } else if (const auto* decision = value.As<bool>()) {
+    text << std::boolalpha << *decision;
+  } else {
+    text << value.ToNumber();
+  }
+  return text.str();
+}
+
+// The keyboard of a window with the ratio 2 rises by 600 pixels, and turns back half way.
+TEST_F(MappersTest, TheKeyboardIsFollowedToItsEnd) {
+  const auto keyboard = base::MakeRefCounted<KeyboardAnimationController>(environment_);
+  keyboard->AttachBeginFrame(animator_);
+  for (const char* key : {"onKeyboardStatusChange-7", "onKeyboardStatusChange-8"}) {
+    events_.SetHandler(key, base::MakeRefCounted<Function>([&](const auto& event) {
+                         log += TextOf(event["detail"]["height"]) + " ";
+                         return event["detail"]["pageBottomPadding"];
+                       }));
+  }
+  const auto frames = [&](std::initializer_list<int64_t> milliseconds) {
+    std::string heights;
+    for (const int64_t time : milliseconds) heights += Frame(time * 1'000'000);
+    return heights;
+  };
+  keyboard->Move(7, 0, 300, 100);
+  EXPECT_EQ(frames({1000, 1050, 1100, 1150}), "0 150 300 ");
+  EXPECT_FALSE(animator_->IsFrameScheduled());
+  keyboard->Move(8, 0, 0, 100);  // From where it is, whatever the host believes.
+  EXPECT_EQ(frames({2000, 2050}), "300 150 ");
+  keyboard->Move(7, 0, 300, 0);
+  EXPECT_EQ(frames({2060, 2070}), "300 ");
+}
+
+TEST_F(MappersTest, WhatFollowsTheKeyboardIsNotAFrameLate) {
+  const auto keyboard = base::MakeRefCounted<KeyboardAnimationController>(environment_);
+  keyboard->AttachBeginFrame(animator_);
+  const Value height = NewValue();
+  events_.SetHandler("onKeyboardStatusChange-1",
+                     base::MakeRefCounted<Function>([&](const auto& event) {
+                       height->Set(Number(event["detail"]["height"].ToNumber()));
+                       return binding::PlainJSValue();
+                     }));
+  Start({height}, {}, [&] { log += std::to_string(static_cast<int>(Read(height))); });
+  Frame();
+  keyboard->Move(1, 0, 8, 0);
+  EXPECT_EQ(Frame(), "8");
+}
+
+TEST(WorkletUIDataTest, EventsHaveTheirShapes) {
+  std::string text;
+  WorkletUIData events([](std::optional<double>) {});
+  events.SetHandler("k", base::MakeRefCounted<Function>([&](const auto& event) {
+                      text = TextOf(event);
+                      return binding::PlainJSValue();
+                    }));
+  const GestureEvent gesture{1, 2, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10}};
+  const ScrollReport scroll{2, 1, 3, 4, 5, 6, true};
+  const struct {
+    std::function<void()> dispatch;
+    const char* text;
+  } cases[] = {
+      {[&] { events.HandleGestureEvent("k", 0, gesture); },
+       R"({"state":1,"absoluteX":1,"absoluteY":2})"},
+      {[&] { events.HandleGestureEvent("k", 2, gesture); },
+       R"({"state":1,"absoluteX":1,"absoluteY":2,"translationX":5,"translationY":6,"velocityX":3,)"
+       R"("velocityY":4})"},
+      {[&] { events.HandleGestureEvent("k", 3, gesture); },
+       R"({"state":1,"absoluteX":1,"absoluteY":2,"velocityX":3,"velocityY":4,"deltaX":5,)"
+       R"("deltaY":6})"},
+      {[&] { events.HandleGestureEvent("k", 4, gesture); },
+       R"({"state":1,"focalX":1,"focalY":2,"focalDeltaX":3,"focalDeltaY":4,"scale":7,)"
+       R"("horizontalScale":8,"verticalScale":9,"rotation":10,"velocityX":5,"velocityY":6,)"
+       R"("pointerCount":2})"},
+      {[&] { events.HandleGestureEvent("k", 5, gesture); },
+       R"({"state":1,"absoluteX":1,"absoluteY":2,"pressure":3})"},
+      {[&] { events.HandleGestureEvent("k", 8, gesture); }, "{}"},
+      {[&] { events.DispatchSwiperViewOnScrollEvent(true, 3, 2, "k"); },
+       R"({"detail":{"dx":0,"dy":3,"state":2}})"},
+      {[&] { events.DispatchScrollViewOnScrollEvent(scroll, "k"); },
+       R"({"detail":{"scrollLeft":1,"scrollTop":2,"scrollWidth":3,"scrollHeight":4,"deltaX":5,)"
+       R"("deltaY":6,"isDrag":true}})"},
+      {[&] { events.HandlePageRoute("k", 2, 0.5); }, R"({"value":0.5,"status":2})"},
+      {[&] { events.AdjustDecelerationVelocity("k", 7); }, "7"},
+  };
+  for (const auto& [dispatch, expected] : cases) {
+    dispatch();
+    EXPECT_EQ(text, expected);
+  }
 }
 
 TEST(WorkletUIDataTest, OnlyTheRightKindOfAnswerCounts) {

@@ -1,0 +1,96 @@
+#include "tarnwell/animation/worklet/animated_nodes.h"
+
+#include <utility>
+
+#include "tarnwell/css/css_parser.h"
+#include "tarnwell/css/css_property.h"
+#include "tarnwell/css/css_value.h"
+#include "tarnwell/renderer/window.h"
+#include "tarnwell/widgets/style_builder.h"
+#include "tarnwell/widgets/widget_manager.h"
+
+namespace tarnwell {
+
+namespace {
+
+// Null for the topmost element.
+const ComputedStyle* ParentStyle(const WidgetManager& chain) {
+  for (const Widget* widget = chain.head(); widget; widget = widget->parent()) {
+    const WidgetManager* other = widget->chain();
+    if (other && other != &chain) return other->shown_style();
+  }
+  return nullptr;
+}
+
+css::CSSApplyContext ContextIn(const Window& window, const WidgetContext& document,
+                               const ComputedStyle* parent) {
+  const Metrics metrics = window.data()->metrics();
+  css::CSSApplyContext context;
+  context.viewport_width = metrics.viewport.width;
+  context.viewport_height = metrics.viewport.height;
+  context.safe_area_inset_top = metrics.safe_area.top;
+  context.safe_area_inset_right = metrics.safe_area.right;
+  context.safe_area_inset_bottom = metrics.safe_area.bottom;
+  context.safe_area_inset_left = metrics.safe_area.left;
+  context.root_font_size = document.root_font_size;
+  context.feature_flags = document.feature_flags;
+  if (parent) context.parent_font_size = parent->inherited().font_size.GetValue();
+  return context;
+}
+
+void Apply(const css::CSSApplyContext& context, const ComputedStyle* parent, ComputedStyle& style,
+           const CSSPropertyValue& declared) {
+  const css::CSSProperty& property = css::GetProperty(declared.name.id);
+  const CSSValue::Kind kind = declared.value->kind();
+  const bool is_unset = kind == CSSValue::Kind::kUnset;
+  const bool inherits = kind == CSSValue::Kind::kInherit || (is_unset && property.IsInherited());
+  if (inherits && parent) {
+    property.ApplyInherit(context, style, *parent);
+  } else if (inherits || is_unset || kind == CSSValue::Kind::kInitial) {
+    property.ApplyInitial(context, style);
+  } else {
+    property.ApplyValue(context, style, *declared.value);
+  }
+}
+
+}  // namespace
+
+std::optional<SyncStyleCommand> UpdateNodeStyle(WidgetManager& chain, const std::string& text) {
+  if (!chain.IsOpen() || !chain.shown_style()) return std::nullopt;
+  const std::shared_ptr<Window> window = chain.context()->window.window.lock();
+  if (!window) return std::nullopt;
+
+  const ComputedStyle* parent = ParentStyle(chain);
+  css::CSSApplyContext context = ContextIn(*window, *chain.context(), parent);
+  const auto declaration =
+      css::CSSParser::ParseInlineStyleWithoutCache(base::String::FromUtf8(text));
+  const base::RefPtr<ComputedStyle> style = chain.shown_style()->Clone();
+  PropertySet written;
+  for (const bool font_size_first : {true, false}) {  // The others' lengths refer to it.
+    for (const CSSPropertyValue& declared : declaration->values()) {
+      const CSSPropertyID id = declared.name.id;
+      // Variables are the document's.
+      if (id == CSSPropertyID::kVariable || declared.value->As<CSSVariableReference>()) continue;
+      if ((id == CSSPropertyID::kFontSize) != font_size_first) continue;
+      Apply(context, parent, *style, declared);
+      written.Add(id);
+    }
+    context.font_size = style->inherited().font_size.GetValue();
+  }
+  if (written.IsEmpty()) return std::nullopt;
+
+  style->CompareWith(*chain.shown_style());
+  style->AdjustStyle();
+  chain.context()->window.RunInIsolate([chain = base::RefPtr(&chain), style, written](Window&) {
+    StyleBuilder::Apply(*chain, *style, style->changed());
+    chain->written |= written;
+  });
+  return SyncStyleCommand{.view_tag = chain.view_tag(),
+                          .style = style,
+                          .mutation = written,
+                          .declaration = declaration,
+                          .first_write = base::TimePoint::Now(),
+                          .chain = base::RefPtr(&chain)};
+}
+
+}  // namespace tarnwell

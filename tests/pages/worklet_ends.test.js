@@ -1,0 +1,79 @@
+// How worklets end, whatever they are doing, and what nobody can see but on standard error.
+'use strict';
+const test = require('node:test');
+const { eq, ok } = require('./page.js');
+const { run } = require('./host_process.js');
+
+const WORKLETS = `
+  let W, hash = 0;
+  const worklet = (f, closure = {}) => Object.assign(f, {
+    __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'test.js', _closure: closure });
+  const ui = (f, closure) => W.makeShareable(worklet(f, closure))();
+  // A mapper that never comes to rest.
+  const keep_moving = (id) => {
+    const z = W.makeMutable(0);
+    W.startMapper(id, worklet(() => { jsThis._closure.z.value = jsThis._closure.z.value + 1; }, { z }), [z], [z]);
+    return z;
+  };
+  const start = (id, then) => {
+    shell.setNotifyWindowReadyCallback(() => {
+      W = TarnwellGlobal.workletModule;
+      W.installCoreFunctions(worklet(function (value, set) { if (!set) this._value = value; }));
+      then();
+    });
+    open(id);
+  };`;
+
+test('a worklet that never returns holds no process', async () => {
+  for (let i = 0; i < Number(process.env.TIMES ?? 3); ++i) {
+    const start = Date.now();
+    const { end, log } = await run(`${WORKLETS}
+      start(1, () => {
+        ui(() => { while (true); });
+        setTimeout(process.exit, 50, 3);
+      });`);
+    eq(end, 3, log);
+    ok(Date.now() - start < 10e3);
+  }
+});
+
+test('windows close while their mappers run', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    const windows = ${Number(process.env.WINDOWS ?? 12)}, memory = [];
+    const next = (id) => start(id, () => {
+      const z = keep_moving(id);
+      const wait = setInterval(() => {
+        if (z.value < 3) return;
+        clearInterval(wait);
+        shell.destroyWindow(id);
+        memory.push(process.memoryUsage().rss / 2 ** 20);
+        if (id < windows) next(id + 1); else say(memory[4], memory.at(-1));
+      }, 1);
+    });
+    next(1);`);
+  eq(end, 0, log);
+  const [[after_five, at_the_end]] = said;
+  // The address sanitizer keeps memory that has been freed.
+  if (!process.env.LD_PRELOAD) ok(at_the_end < after_five * 1.2, `${after_five} MB, then ${at_the_end} MB`);
+});
+
+test('a function of the page warns when a worklet calls it', async () => {
+  const { log, said } = await run(`${WORKLETS}
+    start(1, () => {
+      function f(...values) {
+        say(...values);
+        shell.destroyWindow(1);
+      }
+      ui(() => {
+        const { f } = jsThis._closure;
+        f(1);
+        f.__callAsync(1, 2);
+      }, { f });
+    });`);
+  eq(said, [[1, 2]]);
+  const warning = '\nWarn: Tried to synchronously call function {f} from a different thread.\n\n' +
+    'Occurred in worklet location: test.js\nPossible solutions are:\n' +
+    'a) If you want to synchronously execute this method, mark it as a Worklet\n' +
+    'b) If you want to execute this method on the JS thread, wrap it using runOnJS ';
+  ok(log.includes(warning), log);
+});
