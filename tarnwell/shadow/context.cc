@@ -1,5 +1,4 @@
 #include "tarnwell/shadow/context.h"
-#include "tarnwell/shadow/components/text_shadow_node.h"
 
 #include <atomic>
 #include <string>
@@ -8,6 +7,7 @@
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/runtime/runtime.h"
+#include "tarnwell/shadow/components/text_shadow_node.h"
 #include "tarnwell/shadow/context_members.h"
 #include "tarnwell/shadow/node_factory.h"
 

@@ -29,7 +29,14 @@ test('values on their way', async () => {
   eq(await ui(() => jsThis._closure.v.value === jsThis._closure.v.value, { v }), false);
   eq(m([1, , 3]).value, [1, undefined, 3]);
   eq([m(new Number(3)).value, m(el.name).value, m(Symbol()).value, m(10n).value], [3, 'el', undefined, undefined]);
-  eq(m(Promise.resolve()).value, {});
+  eq([m(Promise.resolve()).value, m(Object.create(o)).value], [{}, {}]);
+  const bytes = new Uint8Array([7]);
+  eq(m(bytes).value, { 0: 7 });
+  bytes[0] = 8;
+  eq(m(bytes).value, { 0: 8 });
+  for (const own of [v, W.makeRemote({ a: 1 }), el.bind]) eq([m(own).value === own, m({ own }).value.own === own], [true, true]);
+  eq(await ui(() => [jsThis._closure.remote, Object.isFrozen(jsThis._closure.remote)], { remote: W.makeRemote({ a: 1 }) }),
+    [{ a: 1 }, false]);
   const cyclic = {};
   cyclic.c = [cyclic];
   assert.throws(() => m(cyclic), { name: 'TypeError', message: "a value that contains itself can't be shared" });
@@ -38,6 +45,37 @@ test('values on their way', async () => {
   let shared = {};
   for (let i = 0; i < 40; ++i) shared = { l: shared, r: shared };
   eq(await ui(() => typeof jsThis._closure.shared.l.r, { shared }), 'object');
+});
+
+test('functions on their way', async () => {
+  const [captured, own] = await once((done) => W.makeShareable(worklet(() => {
+    const { inner, f } = jsThis._closure;
+    f.__callAsync(inner, () => {});
+  }, { f: (...functions) => done(functions), inner: worklet(() => { jsThis._closure.heard.__callAsync(1); }, { heard: (value) => heard(value) }) }))());
+  let heard;
+  eq([typeof captured, own], ['function', undefined]);
+  eq(await once((done) => {
+    heard = done;
+    eq(captured(), undefined);
+  }), 1);
+  // What stands for a worklet is one, too.
+  eq(await once((done) => {
+    heard = done;
+    W.startMapper(1, W.makeShareable(captured), [], []);
+  }), 1);
+});
+
+// Doubles what worklets write, and what is written again.
+test('the core function decides what becomes of a value', async () => {
+  W.installCoreFunctions(worklet(function (value, set) { this._value = set ? value : value * 2; }));
+  const v = W.makeMutable(0), values = [];
+  for (const write of [() => { v.value = 5; }, () => { v.value = 5; }, () => ui(() => { jsThis._closure.v.value = 3; }, { v })]) {
+    await write();
+    await ui(() => {});
+    values.push(v.value);
+  }
+  eq(values, [5, 10, 6]);
+  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
 });
 
 test('worklets write and are heard', async () => {
@@ -146,7 +184,7 @@ test('frames and errors', async () => {
 
 // 60 times a second, whatever the page does. The document hears of it later.
 test('a busy page stops no worklet', async () => {
-  const { ctx } = await page(2);
+  const { ctx } = await page(5);
   const { buffer } = renderer;
   ctx.appendStyleSheet('.red{background-color:#f00} .blue{background-color:#00f}');
   const box = el('view', 'width:10px;height:10px');

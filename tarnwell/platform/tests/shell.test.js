@@ -78,6 +78,31 @@ test('frames go where there is room for them', async () => {
   }
 });
 
+test('a host without functions for images has none', async () => {
+  const { end, said } = await run(`
+    const sources = ['/missing.png', 'https://nowhere/missing.png'];
+    shell.setNotifyWindowReadyCallback(() => {
+      TarnwellGlobal.runtime.registerTriggerEventCallback((image, event) => {
+        say(event);
+        sources.pop();
+        if (!sources.length) shell.destroyWindow(1);
+      });
+      const context = new TarnwellGlobal.PageContext(1, 1);
+      shell.notifyAppLaunch(1, 1, {});
+      const root = context.createElement('empty', 'view');
+      for (const src of sources) {
+        const image = context.createElement('empty', 'image');
+        image.setStyle('width:10px;height:10px');
+        image.setAttribute('src', src);
+        root.appendChild(image);
+      }
+      context.attach(root);
+      context.startRender(() => {});
+    });
+    open(1);`);
+  eq([end, said], [0, [['error'], ['error']]]);
+});
+
 test('a Worker can load the add-on, but opens nothing', async () => {
   const { end, said } = await run(`
     const { Worker } = require('worker_threads');

@@ -3,7 +3,6 @@
 
 #include "tarnwell/base/buffer_wrap.h"
 #include "tarnwell/base/logging.h"
-#include "tarnwell/renderer/window.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"

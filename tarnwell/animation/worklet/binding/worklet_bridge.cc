@@ -7,6 +7,7 @@
 #include "tarnwell/animation/worklet/binding/worklet_functions.h"
 #include "tarnwell/jsbinding/js_call.h"
 #include "tarnwell/jsbinding/value_conversion.h"
+#include "tarnwell/runtime/runtime.h"
 
 namespace tarnwell {
 
@@ -133,18 +134,27 @@ struct WorkletBridge::Adapter {
       return AdaptProperties(ValueType::kWorkletFunction, object, level);
     }
     if (object->IsArray()) return AdaptList(object.As<v8::Array>(), level);
-    if (qp::BindingBase* bound = bridge.data_.NativeOf(object)) {
-      if (const auto* value = dynamic_cast<MutableValueBinding*>(bound)) {
-        return Make(ValueType::kMutableValue, value->value);
-      }
-      if (const auto* remote = dynamic_cast<RemoteObjectBinding*>(bound)) return remote->value;
-      if (const auto* element = dynamic_cast<AnimatedRefBinding*>(bound)) {
-        return Make(ValueType::kAnimatedRef, element->ref);
-      }
-      return base::MakeRefCounted<ShareableValue>();
-    }
+    if (qp::BindingBase* bound = bridge.data_.NativeOf(object)) return AdaptNative(object, *bound);
     copied.push_back(index);
     return AdaptProperties(ValueType::kObject, object, level);
+  }
+
+  // Back on the page it is the same object.
+  SharedValue AdaptNative(v8::Local<v8::Object> object, qp::BindingBase& native) const {
+    if (const auto* value = dynamic_cast<MutableValueBinding*>(&native)) {
+      bridge.Remember(bridge.mutable_values_, *value->value, object);
+      return Make(ValueType::kMutableValue, value->value);
+    }
+    SharedValue result;
+    if (const auto* remote = dynamic_cast<RemoteObjectBinding*>(&native)) {
+      result = remote->value;
+    } else if (const auto* element = dynamic_cast<AnimatedRefBinding*>(&native)) {
+      result = Make(ValueType::kAnimatedRef, element->ref);
+    } else {
+      return base::MakeRefCounted<ShareableValue>();
+    }
+    if (!bridge.is_ui_) bridge.Remember(bridge.copies_, *result, object);
+    return result;
   }
 
   // A worklet can only pass on what it got from the page.
@@ -251,10 +261,12 @@ struct WorkletBridge::Converter {
       case ValueType::kString:
         return bridge.Text(value->As<std::string>());
       case ValueType::kMutableValue:
+        if (!bridge.data_.runtime.Lock()) return v8::Null(isolate);
         return bridge.ObjectOf(*value->As<base::RefPtr<MutableValue>>());
       case ValueType::kAnimatedRef:
-        return bridge.data_.ObjectOf(
-            *base::MakeRefCounted<AnimatedRefBinding>(value->As<AnimatedRef>()));
+      case ValueType::kRemoteObject:
+        if (bridge.is_ui_) return ConvertObject(value);
+        return bridge.Recall(bridge.copies_, *value, [&] { return ConvertObject(value); });
       default:
         break;
     }
@@ -287,6 +299,10 @@ struct WorkletBridge::Converter {
       }
       case ValueType::kRemoteObject:
         return CopyOf(*value);
+      case ValueType::kAnimatedRef:
+        if (!bridge.data_.runtime.Lock()) return v8::Null(isolate);
+        return bridge.data_.ObjectOf(
+            *base::MakeRefCounted<AnimatedRefBinding>(value->As<AnimatedRef>()));
       default: {
         const v8::Local<v8::Object> copy = CopyOf(*value);
         if (!value->has_host_function) {
@@ -310,21 +326,25 @@ struct WorkletBridge::Converter {
   }
 };
 
-template <typename T, typename Function>
-v8::Local<v8::Value> WorkletBridge::Remember(Table<T>& table, T& native, Function&& make) {
-  v8::Isolate* isolate = data_.isolate();
-  if (const auto found = table.find(&native);
-      found != table.end() && !found->second.object.IsEmpty()) {
-    return found->second.object.Get(isolate);
-  }
+template <typename T>
+void WorkletBridge::Remember(Table<T>& table, T& native, v8::Local<v8::Value> object) {
   if ((table.size() & (table.size() + 1)) == 0) {  // Now and then: those that nobody holds go.
     std::erase_if(table, [](const auto& entry) { return entry.second.object.IsEmpty(); });
   }
-  const v8::Local<v8::Value> object = make();
   Entry<T>& entry = table[&native];
   entry.native = base::RefPtr<T>(&native);
-  entry.object.Reset(isolate, object);
+  entry.object.Reset(data_.isolate(), object);
   entry.object.SetWeak();
+}
+
+template <typename T, typename Function>
+v8::Local<v8::Value> WorkletBridge::Recall(Table<T>& table, T& native, Function&& make) {
+  if (const auto found = table.find(&native);
+      found != table.end() && !found->second.object.IsEmpty()) {
+    return found->second.object.Get(data_.isolate());
+  }
+  const v8::Local<v8::Value> object = make();
+  Remember(table, native, object);
   return object;
 }
 
@@ -332,13 +352,12 @@ v8::Local<v8::Value> WorkletBridge::GetValue(const SharedValue& value) {
   v8::EscapableHandleScope scope(data_.isolate());
   const auto convert = [&] { return Converter{*this}.Convert(value); };
   const bool is_copy = value->type == ValueType::kArray || value->type == ValueType::kObject ||
-                       value->type == ValueType::kWorkletFunction ||
-                       value->type == ValueType::kRemoteObject;
-  return scope.Escape(is_ui_ || !is_copy ? convert() : Remember(copies_, *value, convert));
+                       value->type == ValueType::kWorkletFunction;
+  return scope.Escape(is_ui_ || !is_copy ? convert() : Recall(copies_, *value, convert));
 }
 
 v8::Local<v8::Value> WorkletBridge::ObjectOf(MutableValue& value) {
-  return Remember(mutable_values_, value, [&] {
+  return Recall(mutable_values_, value, [&] {
     return data_.ObjectOf(
         *base::MakeRefCounted<MutableValueBinding>(base::RefPtr<MutableValue>(&value)));
   });

@@ -90,8 +90,10 @@ class WorkletBridge {
   };
   template <typename T>
   using Table = std::unordered_map<const void*, Entry<T>>;
+  template <typename T>
+  void Remember(Table<T>& table, T& native, v8::Local<v8::Value> object);
   template <typename T, typename Function>
-  v8::Local<v8::Value> Remember(Table<T>& table, T& native, Function&& make);
+  v8::Local<v8::Value> Recall(Table<T>& table, T& native, Function&& make);
 
   void Mark(v8::Local<v8::Object> object, const SharedValue& value);
 

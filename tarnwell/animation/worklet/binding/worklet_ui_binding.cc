@@ -107,14 +107,17 @@ PlainJSValue GetBoundingClientRect(WorkletUIBinding&, const AnimatedRefBinding* 
 }
 
 // The element's own widget, inside its window. Nothing happens if one of them has gone; another
-// kind of widget is an error.
+// kind of widget is an error, if there is a complaint.
 template <class W>
 void WithWidget(const std::shared_ptr<Window>& window, uint32_t view_tag, WidgetType type,
                 const char* complaint, const std::function<void(W&)>& task) {
   WidgetManager* chain = ChainOf(window, view_tag);
   if (!chain) return;
   Widget* widget = chain->Get(WidgetIdentifier::kConcreteWidget);
-  if (!widget || widget->type() != type) throw ScriptError{complaint};
+  if (!widget || widget->type() != type) {
+    if (complaint) throw ScriptError{complaint};
+    return;
+  }
   window->RunInIsolate(
       [task, widget = base::RefPtr(widget)](Window&) { task(static_cast<W&>(*widget)); });
 }
@@ -147,7 +150,7 @@ void SnapshotChangeMode(WorkletUIBinding&, ScriptCall& call) {
   const bool is_picture = word && *word == "picture";
   WithWidget<Snapshot>(
       window, view_tag, WidgetType::kSnapshot,
-      "SnapshotContext.changeMode fail: can not find Snapshot node",
+      by_tag ? nullptr : "SnapshotContext.changeMode fail: can not find Snapshot node",
       [is_picture](Snapshot& snapshot) { snapshot.ApplyAllowSnapshotting(is_picture); });
 }
 
