@@ -107,7 +107,7 @@ void Window::Show(Widget& root, RouteType type, int32_t page, uint32_t callback_
 
 bool Window::Frame() {
   now = now + std::chrono::milliseconds(16);
-  if (frame_due_ && *frame_due_ <= now) {
+  if (frame_due_ && *frame_due_ <= std::max(now, base::TimePoint::Now())) {
     wants_frame_ = true;
     frame_due_.reset();
   }
