@@ -110,6 +110,21 @@ function(node_addon name)
   target_link_libraries(${name} PRIVATE ${ARG_LINK})
 endfunction()
 
+# Node itself isn't built with the sanitizers, so their run-time libraries have to come first: in
+# Node alone, not in the display's server. The compiler is asked once for all tests.
+function(_sanitizer_libraries result)
+  if(NOT SANITIZER_LIBRARIES)
+    foreach(library IN ITEMS libasan.so libubsan.so)
+      execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=${library}
+        OUTPUT_VARIABLE path OUTPUT_STRIP_TRAILING_WHITESPACE)
+      list(APPEND paths ${path})
+    endforeach()
+    list(JOIN paths " " paths)
+    set(SANITIZER_LIBRARIES ${paths} CACHE INTERNAL "")
+  endif()
+  set(${result} ${SANITIZER_LIBRARIES} PARENT_SCOPE)
+endfunction()
+
 # node_test(NAME FILE test.js [DISPLAY]): runs `node --test`. The folder of the built programs and
 # add-ons stands in the environment variable BIN. DISPLAY: it opens windows.
 function(node_test name)
@@ -118,14 +133,7 @@ function(node_test name)
   set(command ${NODE_PROGRAM} --test ${CMAKE_CURRENT_SOURCE_DIR}/${ARG_FILE})
   set(environment BIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
   if(SANITIZE MATCHES address)
-    # Node itself isn't built with the sanitizers, so their run-time libraries have to come first:
-    # in Node alone, not in the display's server.
-    foreach(library IN ITEMS libasan.so libubsan.so)
-      execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=${library}
-        OUTPUT_VARIABLE path OUTPUT_STRIP_TRAILING_WHITESPACE)
-      list(APPEND preload ${path})
-    endforeach()
-    list(JOIN preload " " preload)
+    _sanitizer_libraries(preload)
     list(PREPEND command env "LD_PRELOAD=${preload}")
     list(APPEND environment ASAN_OPTIONS=detect_leaks=0)
   endif()
