@@ -242,6 +242,11 @@ bool ShareTouch(const Contestant& a, const Contestant& b) {
   return std::ranges::find_first_of(a.touches, b.touches) != a.touches.end();
 }
 
+bool Enters(const Contest::Entrant& entrant, const Contestant& contestant) {
+  return contestant.owner == entrant.owner && contestant.taker == entrant.taker &&
+         (entrant.taker || contestant.handlers[0].id == entrant.handlers[0].id);
+}
+
 bool IsOpen(const Contestant& contestant) {
   return contestant.stage == Stage::kWaits || contestant.stage == Stage::kHeld;
 }
@@ -255,8 +260,7 @@ void Contest::Visit(vm::Visitor& visitor) const {
 // Of an earlier finger that is still there, or of a first tap.
 Contestant* Contest::Find(const Entrant& entrant) const {
   const auto is_same = [&](const std::unique_ptr<Contestant>& contestant) {
-    return contestant->owner == entrant.owner && contestant->taker == entrant.taker &&
-           (entrant.taker || contestant->handlers[0].id == entrant.handlers[0].id) &&
+    return Enters(entrant, *contestant) &&
            (contestant->IsTouched() || contestant->IsBetweenTaps() ||
             contestant->stage == Stage::kHeld);
   };
@@ -268,8 +272,10 @@ bool Contest::Down(int32_t finger, Point place, TimePoint time, std::vector<Entr
   // A tap elsewhere, or too late, is no second one.
   for (size_t i = 0; i < contestants_.size(); ++i) {
     Contestant& first = *contestants_[i];
+    const auto is_first = [&](const Entrant& entrant) { return Enters(entrant, first); };
     if (first.IsBetweenTaps() && (time - first.last_tap > kDoubleTapTime ||
-                                  Length(Difference(place, first.place())) > kDoubleTapSlop)) {
+                                  Length(Difference(place, first.place())) > kDoubleTapSlop ||
+                                  std::ranges::none_of(entrants, is_first))) {
       Cancel(first, time);
     }
   }
@@ -283,6 +289,7 @@ bool Contest::Down(int32_t finger, Point place, TimePoint time, std::vector<Entr
   for (Entrant& entrant : entrants) {
     Contestant* contestant = Find(entrant);
     if (contestant && contestant->stage == Stage::kHeld) continue;
+    if (std::ranges::find(mine, contestant) != mine.end()) continue;
     if (!contestant) {
       contestants_.push_back(
           std::make_unique<Contestant>(*entrant.owner, entrant.taker, std::move(entrant.handlers)));

@@ -139,6 +139,16 @@ TEST_F(GestureTest, ATapWaitsForADoubleTap) {
   window.Settle();
 
   window.gesture_reports.clear();
+  // The second one isn't on who waits for it.
+  window.gesture_reports.clear();
+  root.Gestures({{1, kTap, "1"}});
+  box.Gestures({{2, kDoubleTap, "2"}});
+  Tap(190, 100);
+  Tap(210, 100);
+  EXPECT_EQ("0303", StatesOf(1));
+
+  window.gesture_reports.clear();
+  root.Gestures({{1, kDoubleTap, "1"}});
   static const std::vector<std::string> kBoth{"1"};
   box.Gestures({{2, kTap, "2", kBoth}});
   Tap(50, 50);
