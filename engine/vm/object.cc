@@ -21,7 +21,11 @@ std::string ToText(double number) {
   return text.find_first_of(".e") == std::string::npos ? text + ".0" : text;
 }
 
-std::string NameOf(Value name) { return name.IsNull() ? "" : ToUtf8(To<String>(name)); }
+// Bytecode can put anything where a name belongs.
+std::string NameOf(Value name) {
+  auto* string = As<String>(name);
+  return string ? ToUtf8(*string) : "";
+}
 
 // The start of each line of a script, as numbers of its characters.
 int64_t LineStartAt(TypedData& starts, int64_t index) {

@@ -82,7 +82,9 @@ size_t ListLength(Value list) {
 Value ListAt(Value list, size_t index) { return ElementAt(list, index, __func__); }
 
 void ListSetAt(Value list, size_t index, Value element) {
-  ElementAt(list, index, __func__) = element;
+  Value& place = ElementAt(list, index, __func__);
+  CheckMutable(list);
+  place = element;
 }
 
 void ListAdd(Value growable_list, Value element) {

@@ -10,7 +10,7 @@
 namespace vm {
 namespace {
 
-constexpr uint64_t kLargestWeight = 1 << 16;
+constexpr uint64_t kLargestWeight = 60000;  // an object's header tells its size up to there
 
 uint64_t WeightOf(Value types) {
   if (auto* arguments = As<TypeArguments>(types)) return arguments->weight;
@@ -402,6 +402,7 @@ TypeObject& TypeOf(IsolateGroup& group, Value value) {
     return Instantiate(group, signature, class_arguments, closure->function_type_arguments);
   }
   if (auto* record = As<Record>(value)) {
+    CheckNativeStack();
     const int64_t count = IntegerOf(To<Array>(record->shape).data()[0]);
     std::vector<Value> types;
     for (int64_t i = 0; i < count; ++i) {

@@ -202,11 +202,16 @@ Value StringSubstring(const Arguments& a) {
 }
 
 // ---- Lists ----------------------------------------------------------------------------------
+// Bytecode can call a method with any receiver.
 
-void CheckMutable(Value collection) {
-  if (ObjectAt(collection)->flags & HeapObject::kImmutable) {
-    ThrowError("A constant collection can't be changed.");
-  }
+template <typename T>
+T& ReceiverOf(const Arguments& a) {
+  if (auto* receiver = As<T>(a[0])) return *receiver;
+  ThrowError(kTypeErrorClass, ToText(a[0], Group().classes) + " doesn't have this method.");
+}
+
+Value ListIn(const Arguments& a) {
+  return As<GrowableList>(a[0]) ? a[0] : ReceiverOf<Array>(a).value();
 }
 
 Value& ElementIn(Value list, Value index) {
@@ -216,10 +221,10 @@ Value& ElementIn(Value list, Value index) {
   return elements[at];
 }
 
-Value ListLengthOf(const Arguments& a) { return SmallInteger(ElementsOf(a[0]).size()); }
-Value ListGet(const Arguments& a) { return ElementIn(a[0], a[1]); }
+Value ListLengthOf(const Arguments& a) { return SmallInteger(ElementsOf(ListIn(a)).size()); }
+Value ListGet(const Arguments& a) { return ElementIn(ListIn(a), a[1]); }
 Value ListSet(const Arguments& a) {
-  CheckMutable(a[0]);
+  CheckMutable(ListIn(a));
   ElementIn(a[0], a[1]) = a[2];
   return {};
 }
@@ -235,7 +240,7 @@ int64_t IndexIn(Value list, Value element) {
   }
   return -1;
 }
-Value ListContains(const Arguments& a) { return Value::Boolean(IndexIn(a[0], a[1]) >= 0); }
+Value ListContains(const Arguments& a) { return Value::Boolean(IndexIn(ListIn(a), a[1]) >= 0); }
 Value ListRemove(const Arguments& a) {
   auto* list = As<GrowableList>(a[0]);
   if (!list) ThrowError("A list of fixed length can't lose an element.");
@@ -245,13 +250,14 @@ Value ListRemove(const Arguments& a) {
   return Value::Boolean(true);
 }
 Value ListForEach(const Arguments& a) {
-  for (size_t i = 0; i < ElementsOf(a[0]).size(); ++i) CallClosure(a[1], {ElementsOf(a[0])[i]});
+  for (size_t i = 0; i < ElementsOf(ListIn(a)).size(); ++i)
+    CallClosure(a[1], {ElementsOf(a[0])[i]});
   return {};
 }
 
 // ---- Maps and sets --------------------------------------------------------------------------
 
-HashedCollection& CollectionIn(const Arguments& a) { return To<HashedCollection>(a[0]); }
+HashedCollection& CollectionIn(const Arguments& a) { return ReceiverOf<HashedCollection>(a); }
 
 Value CollectionLength(const Arguments& a) { return SmallInteger(SizeOf(CollectionIn(a))); }
 Value CollectionContains(const Arguments& a) {
@@ -259,25 +265,25 @@ Value CollectionContains(const Arguments& a) {
 }
 Value MapGet(const Arguments& a) {
   const Value* found = Find(Group(), CollectionIn(a), a[1]);
-  return found ? found[1] : Value();
+  return found && CollectionIn(a).stride() == 2 ? found[1] : Value();
 }
 Value MapSet(const Arguments& a) {
-  CheckMutable(a[0]);
+  CheckMutable(CollectionIn(a).value());
   Put(Group(), CollectionIn(a), a[1], a[2]);
   return {};
 }
 Value MapRemove(const Arguments& a) {
-  CheckMutable(a[0]);
+  CheckMutable(CollectionIn(a).value());
   const Value value = MapGet(a);
   Remove(Group(), CollectionIn(a), a[1]);
   return value;
 }
 Value SetAdd(const Arguments& a) {
-  CheckMutable(a[0]);
+  CheckMutable(CollectionIn(a).value());
   return Value::Boolean(Put(Group(), CollectionIn(a), a[1]));
 }
 Value SetRemove(const Arguments& a) {
-  CheckMutable(a[0]);
+  CheckMutable(CollectionIn(a).value());
   return Value::Boolean(Remove(Group(), CollectionIn(a), a[1]));
 }
 Value CollectionForEach(const Arguments& a) {
@@ -306,7 +312,7 @@ Value FutureError(const Arguments& a) {
   return future.value();
 }
 Value FutureThen(const Arguments& a) {
-  return Then(CurrentIsolate(__func__), To<Future>(a[0]), a[1], a[2]).value();
+  return Then(CurrentIsolate(__func__), ReceiverOf<Future>(a), a[1], a[2]).value();
 }
 
 // ---- The library's own functions ------------------------------------------------------------

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/vm/exceptions.h"
+
 namespace vm {
 
 std::span<Value> ElementsOf(Value list) {
@@ -10,6 +12,12 @@ std::span<Value> ElementsOf(Value list) {
   }
   Array& array = To<Array>(list);
   return {array.data(), static_cast<size_t>(array.length())};
+}
+
+void CheckMutable(Value collection) {
+  if (ObjectAt(collection)->flags & HeapObject::kImmutable) {
+    ThrowError("A constant collection can't be changed.");
+  }
 }
 
 Array& NewArrayOf(Heap& heap, std::span<const Value> elements) {

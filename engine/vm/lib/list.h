@@ -10,6 +10,9 @@ namespace vm {
 // Of either kind of list; good until the list grows.
 std::span<Value> ElementsOf(Value list);
 
+// Raises an error when it is a constant.
+void CheckMutable(Value collection);
+
 Array& NewArrayOf(Heap& heap, std::span<const Value> elements);
 GrowableList& NewGrowableList(Heap& heap, std::span<const Value> elements);
 // 0 <= index <= length.

@@ -113,8 +113,8 @@ class Activation final : public InterpretedFrames {
     return {f - 4 - descriptor->slots(), static_cast<size_t>(descriptor->slots())};
   }
 
-  bool Execute(int opcode, int32_t a, int32_t e);
-  void DoExecute(int opcode, int32_t a, int32_t e);
+  bool Execute(int opcode, int32_t e);
+  void DoExecute(int opcode, int32_t e);
   bool NativeCall(NativeCallData& native);
   bool IntegerOperation(int opcode);
   void DoIntegerOperation(int opcode);

@@ -81,10 +81,10 @@ Value* FieldWord(Value object, Value offset) {
 #define SAVE() (f = F, sp = SP, this->pc = pc)
 #define LOAD() (F = f, SP = sp, pc = this->pc, constants = pool())
 // An instruction that runs outside the loop.
-#define EXECUTE(opcode)                                       \
-  SAVE();                                                     \
-  if (!Execute(KernelBytecode::k##opcode, a, e)) goto caught; \
-  SP = sp;                                                    \
+#define EXECUTE(opcode)                                    \
+  SAVE();                                                  \
+  if (!Execute(KernelBytecode::k##opcode, e)) goto caught; \
+  SP = sp;                                                 \
   NEXT();
 #define EXECUTE_D(name) \
   WITH_D(name) { EXECUTE(name) }
@@ -222,7 +222,16 @@ CheckStack:
     if (!CollectAndCheck()) goto caught;
   }
   NEXT();
-  EXECUTE_AE(CheckFunctionTypeArgs)
+  WITH_AE(CheckFunctionTypeArgs) {
+    if (descriptor && descriptor->type_arguments != 0 && descriptor->type_arguments != a)
+        [[unlikely]] {
+      SAVE();
+      if (!PrologueNoSuchMethod()) goto caught;
+      SP = sp;
+      goto return_top;
+    }
+    EXECUTE(CheckFunctionTypeArgs)
+  }
 DebugCheck:
   ++pc;
   NEXT();

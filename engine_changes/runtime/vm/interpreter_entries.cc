@@ -53,6 +53,9 @@ std::string WrongArguments(const Function& function, const ArgumentsDescriptor& 
       text += '\'';
     }
   }
+  if (descriptor.type_arguments > 0) {
+    text += " and " + std::to_string(descriptor.type_arguments) + " type arguments";
+  }
   text += ", but takes " + std::to_string(signature.required);
   if (signature.optional > 0) {
     text += " to " + std::to_string(signature.required + signature.optional);
@@ -333,6 +336,15 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
       rest.erase(rest.begin() + (descriptor->type_arguments > 0));
       return rest;
     };
+    // By name each is called as it should be; a reference to one can be called with anything.
+    const bool has_fixed_count = opcode <= kVMInternal_MethodExtractor ||
+                                 opcode == kVMInternal_RecordFieldGetter ||
+                                 opcode == kVMInternal_FfiTrampolineNative;
+    const int count = To<TypeObject>(running.signature).required + running.has_receiver();
+    if (has_fixed_count ? descriptor->slots() != count || !descriptor->names.IsNull()
+                        : descriptor->positional < running.has_receiver()) {
+      ThrowError(kNoSuchMethodErrorClass, WrongArguments(running, *descriptor));
+    }
     switch (opcode) {
       case kVMInternal_ImplicitGetter:
         return Push(ReadField(isolate, To<Field>(running.data), receiver()));
@@ -356,12 +368,14 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
       case kVMInternal_MethodExtractor:
         return Push(NewClosure(group, To<Function>(running.data), receiver()).value());
       case kVMInternal_RecordFieldGetter: {
-        const int64_t index = RecordFieldIndex(To<Record>(receiver()), MemberText(running.name));
-        if (index >= 0) return Push(To<Record>(receiver()).fields()[index]);
+        auto* record = As<Record>(receiver());
+        const int64_t index = record ? RecordFieldIndex(*record, MemberText(running.name)) : -1;
+        if (index >= 0) return Push(record->fields()[index]);
         return Push(
             CallNoSuchMethod(thread, receiver(), running.name, PassedArguments(), *descriptor));
       }
       case kVMInternal_InvokeClosure:
+        if (!As<Closure>(receiver())) ThrowNullError(data.call_name);
         return Push(CallClosure(thread, To<Closure>(receiver()), without_receiver(),
                                 &WithoutReceiver(group, *descriptor)));
       case kVMInternal_InvokeField: {
@@ -388,10 +402,6 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
         break;
       }
       case kVMInternal_FfiTrampolineNative:
-        if (descriptor->slots() != To<TypeObject>(running.signature).required ||
-            !descriptor->names.IsNull()) {
-          ThrowError(kNoSuchMethodErrorClass, WrongArguments(running, *descriptor));
-        }
         return Push(CallNativeFunction(isolate, running, PassedArguments()));
       case kVMInternal_FfiTrampolineCallback:
         CallCallbackTarget(thread, running, ArgumentAt(0));
@@ -548,10 +558,10 @@ bool Activation::DoubleOperation(int opcode) {
 
 // ---- Everything else ------------------------------------------------------------------------
 
-bool Activation::Execute(int opcode, int32_t a, int32_t e) {
+bool Activation::Execute(int opcode, int32_t e) {
   return Guard([&] {
     group.CollectIfNeeded(thread);
-    DoExecute(opcode, a, e);
+    DoExecute(opcode, e);
   });
 }
 
@@ -596,6 +606,7 @@ Value NewRecord(IsolateGroup& group, const TypeObject& type, Value order, const 
   const int64_t count = IntegerOf(shape.data()[0]);
   const int64_t positional = count - (shape.length() - 1);
   Record& record = group.heap.New<Record>(count * sizeof(Value));
+  if (record.size_words == 0) RaiseCompilationError("A record has too many fields.");
   record.shape = shape.value();
   for (int64_t i = 0; i < count; ++i) {
     const bool moved = i >= positional && !order.IsNull();
@@ -614,16 +625,12 @@ Value NewRecord(IsolateGroup& group, const TypeObject& type, Value order, const 
 
 }  // namespace
 
-void Activation::DoExecute(int opcode, int32_t a, int32_t e) {
+void Activation::DoExecute(int opcode, int32_t e) {
   const Value* const constants = pool();
   switch (opcode) {
     case kCheckFunctionTypeArgs: {
       if (!descriptor)
         RaiseCompilationError("Type arguments are only known before the first call.");
-      if (descriptor->type_arguments != 0 && descriptor->type_arguments != a) {
-        ThrowError(kNoSuchMethodErrorClass,
-                   QualifiedName(function()) + " takes " + std::to_string(a) + " type arguments.");
-      }
       const Value passed = descriptor->type_arguments == 0 ? Value() : f[-4 - descriptor->slots()];
       f[e] = As<TypeArguments>(passed) ? passed : Value();
       return;
@@ -666,9 +673,7 @@ void Activation::DoExecute(int opcode, int32_t a, int32_t e) {
       if (!IsList(sp[-2]) || !IsInteger(sp[-1])) {
         RaiseCompilationError("An instruction expects a list and an index.");
       }
-      if (ObjectAt(sp[-2])->flags & HeapObject::kImmutable) {
-        ThrowError("A constant list can't be changed.");
-      }
+      CheckMutable(sp[-2]);
       const auto elements = ElementsOf(sp[-2]);
       const int64_t index = IntegerOf(sp[-1]);
       if (index < 0 || index >= static_cast<int64_t>(elements.size())) {

@@ -75,11 +75,8 @@ HashedCollection& CollectionIn(const Arguments& a) {
   return Expect<HashedCollection>(a[0], "a map or set");
 }
 HashedCollection& MutableCollectionIn(const Arguments& a) {
-  HashedCollection& collection = CollectionIn(a);
-  if (collection.flags & HeapObject::kImmutable) {
-    ThrowError("A constant collection can't be changed.");
-  }
-  return collection;
+  CheckMutable(CollectionIn(a).value());
+  return CollectionIn(a);
 }
 Value GetIndex(const Arguments& a) { return CollectionIn(a).index; }
 Value GetData(const Arguments& a) { return CollectionIn(a).data; }
@@ -97,7 +94,7 @@ Value SetIndex(const Arguments& a) {
 Value SetData(const Arguments& a) {
   HashedCollection& collection = MutableCollectionIn(a);
   const Array& data = Expect<Array>(a[1], "a list of fixed length");
-  if (data.flags & HeapObject::kImmutable) ThrowError("A constant list can't be changed.");
+  CheckMutable(a[1]);
   collection.data = data.value();
   collection.index = Value();
   const int64_t room = data.length() - data.length() % collection.stride();

@@ -1,6 +1,7 @@
 // Native functions that the interpreter knows itself, and calls between bytecode and C.
 #include <cstring>
 
+#include "engine/vm/lib/list.h"
 #include "engine/vm/lib/map.h"
 #include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/native_entry.h"
@@ -108,6 +109,63 @@ TEST_F(NativeTest, RecognizedKinds) {
         Dart_Invoke(extra, name.c_str(), row.arguments.size(), row.arguments.data());
     EXPECT_THAT(Text(result), HasSubstr(row.expected)) << row.kind;
   }
+}
+
+// Damaged code may call a method with any receiver. Each call has a result or an error.
+TEST_F(NativeTest, CoreMembersTakeWhateverTheyGet) {
+  K k;
+  std::vector<std::string> names;
+  const auto declare = [&](const Bytes& member, int arguments) {
+    names.push_back(std::to_string(names.size()));
+    F& f = k.Library(kExtra).Function(names.back(), {{"x", {}}});
+    f.code.EntryFixed(1, 0).CheckStack(0);
+    for (int i = 0; i < arguments; ++i) f.code.Push(-5);
+    f.code.DirectCall(k.Direct(member, k.Descriptor(arguments)), arguments).ReturnTOS();
+  };
+  for (uint32_t id = 1; id < vm::kFirstProgramClass; ++id) {
+    const vm::Class& klass = *group().classes[id];
+    const std::string name = vm::MemberText(klass.name);
+    if (&klass != vm::FindClass(group(), vm::To<vm::Library>(klass.library), klass.name)) continue;
+    for (vm::Value element : vm::ElementsOf(klass.functions)) {
+      const vm::Function& function = vm::To<vm::Function>(element);
+      const std::string member = vm::ToText(function.name, group().classes);
+      const size_t key = member.find('@');
+      const Bytes reference =
+          key == std::string::npos
+              ? k.Member(k.CoreClass(name), member)
+              : UInt(6) + k.CoreClass(name) + k.PrivateName("dart:core", member.substr(0, key));
+      const int count = vm::To<vm::TypeObject>(function.signature).required;
+      for (int arguments : {count, count + function.has_receiver()}) declare(reference, arguments);
+    }
+  }
+  // Those that are made on demand, too.
+  for (const char* member : {"call", "get:call"}) {
+    for (int arguments : {0, 1, 2}) declare(k.Member(k.CoreClass("Function"), member), arguments);
+  }
+  EXPECT_GT(names.size(), 100u);
+
+  const Dart_Handle extra = Load(k);
+  const auto new_object = [](auto make) {
+    vm::ProgramEntry entry;
+    return entry.Return(make());
+  };
+  const Dart_Handle values[] = {
+      Dart_Null(),
+      Int(1),
+      Int(INT64_MIN),
+      Dart_NewDouble(0.5),
+      String("text"),
+      new_object([] { return vm::NewList({vm::SmallInteger(1)}); }),
+      new_object([] { return vm::NewMap(group()).value(); }),
+      new_object([] { return vm::NewSet(group()).value(); }),
+      Dart_GetField(App(), "greet"),
+      Dart_NewExternalTypedData(kDartUint8, nullptr, 0),
+      Call(Dart_GetClass(Dart_LookupLibrary("dart:core"), "Future"), "value", {Int(1)})};
+  int errors = 0;
+  for (const std::string& name : names) {
+    for (Dart_Handle value : values) errors += Dart_IsError(Call(extra, name.c_str(), {value}));
+  }
+  EXPECT_GT(errors, 500);
 }
 
 // ---- C --------------------------------------------------------------------------------------

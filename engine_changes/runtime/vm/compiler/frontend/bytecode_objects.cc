@@ -131,7 +131,11 @@ Value BytecodeReaderHelper::ReadString(bool canonical) {
     units[i] = is_two_byte ? bytes[2 * i] | bytes[2 * i + 1] << 8 : bytes[i];
   }
   String& string = NewString(group_.heap, units);
-  return canonical ? group_.symbols.Symbol(group_.heap, ToUtf8(string)) : string.value();
+  if (!canonical) return string.value();
+  // Symbols are known by their UTF-8, which half a surrogate pair doesn't have.
+  const Value symbol = group_.symbols.Symbol(group_.heap, ToUtf8(string));
+  if (AreEqual(To<String>(symbol), string) || string.size_words == 0) return symbol;
+  return group_.canonical.Canonicalize(string).value();
 }
 
 void BytecodeReaderHelper::RaiseUnexpected(Value value, const char* expected) const {

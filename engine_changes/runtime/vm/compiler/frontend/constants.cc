@@ -83,7 +83,8 @@ Value ConstantFunction(IsolateGroup& group, Function& function) {
 Value ConstantInstantiation(IsolateGroup& group, const Closure& generic, Value type_arguments) {
   Closure& closure = group.heap.New<Closure>();
   closure.function = generic.function;
-  closure.bound = generic.bound;
+  // Code of closures expects the closure itself.
+  closure.bound = generic.bound == generic.value() ? closure.value() : generic.bound;
   closure.context = generic.context;
   closure.instantiator_type_arguments = generic.instantiator_type_arguments;
   closure.function_type_arguments = generic.function_type_arguments;
