@@ -1,6 +1,7 @@
 #include "engine/vm/vm_entry.h"
 
 #include <algorithm>
+#include <boost/container/small_vector.hpp>
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/future.h"
@@ -135,9 +136,13 @@ void CheckTypes(IsolateGroup& group, const Function& function, std::span<const V
   }
 }
 
-std::vector<Value> WithBound(const Closure& closure, std::span<const Value> arguments) {
-  std::vector<Value> all;
-  all.reserve(arguments.size() + 1);
+struct ManyValues : boost::container::small_vector<Value, 8> {
+  operator std::span<const Value>() const { return {data(), size()}; }
+};
+
+ManyValues WithBound(const Closure& closure, std::span<const Value> arguments) {
+  ManyValues all;
+  all.reserve(arguments.size() + 2);
   if (!closure.bound.IsAbsent()) all.push_back(closure.bound);
   all.insert(all.end(), arguments.begin(), arguments.end());
   return all;
@@ -162,7 +167,7 @@ Value CallClosure(Thread& thread, Closure& closure, std::span<const Value> argum
   }
 
   // Type arguments come first, and what is bound behind them.
-  std::vector<Value> all = WithBound(closure, arguments.subspan(has_types));
+  ManyValues all = WithBound(closure, arguments.subspan(has_types));
   IsolateGroup& group = thread.isolate->group;
   ArgumentsDescriptor& full = group.heap.New<ArgumentsDescriptor>();
   full.count = full.positional = static_cast<int32_t>(all.size());

@@ -295,6 +295,7 @@ void Activation::CheckForwardedArguments(Array& checks) {
   for (int64_t i = 2; i < checks.length(); ++i) {
     const ParameterTypeCheck& check = To<ParameterTypeCheck>(checks.data()[i]);
     if (!check.param.IsNull()) {
+      if (type_arguments.IsNull()) continue;  // the function takes its own defaults
       if (!IsSubtypeOfBound(group, type_arguments, check, class_arguments)) {
         ThrowError(kTypeErrorClass, "The type argument '" + MemberText(check.name) + "' of " +
                                         QualifiedName(target) + " isn't within its bound.");
