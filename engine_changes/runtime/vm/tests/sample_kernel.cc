@@ -106,6 +106,42 @@ std::string SampleKernel(const std::string& url, bool marked) {
     c.PushInt(1).StoreIndexedTOS().ReturnTOS();
   }
 
+  // ---- Direct calls and native functions ----
+  F& natives = mark(library.Function("natives", {{"x", {}}}));
+  {
+    auto& collections = k.Library("dart:collection").Class("LinkedHashBase");
+    const auto native = [&](F& f, int arguments) -> F& {
+      f.flags |= F::kStatic | F::kNative | F::kExternal;
+      f.native_name = "native";
+      f.code.EntryFixed(arguments, 0).CheckStack(0);
+      for (int i = 0; i < arguments; ++i) {
+        f.signature.parameters.push_back({"a", {}});
+        f.code.Push(i - arguments - 4);
+      }
+      f.code.NativeCall(k.Native("native")).ReturnTOS();
+      return f;
+    };
+    const Bytes base = k.ClassOf("dart:collection", "LinkedHashBase");
+    native(collections.Method("get:data"), 1);
+    native(collections.Method("set:data"), 2);
+    native(collections.Method("set:usedData"), 2);
+    native(collections.Method("set:deletedKeys"), 2);
+    auto& c = natives.code;
+    const auto handler = c.NewLabel();
+    c.EntryFixed(1, 2).CheckStack(0);
+    const Bytes none = k.ConstantOf(6, k.Core("int") + k.Core("int") + UInt(0));
+    c.PushConstant(k.Object(none))
+        .DirectCall(k.Direct(k.Member(base, "get:data"), k.Descriptor(1)), 1);
+    c.PopLocal(0).Try(handler);
+    c.Push(0).Push(0).DirectCall(k.Direct(k.Member(base, "set:data"), k.Descriptor(2)), 2).Drop1();
+    c.EndTry();
+    c.Push(0).DirectCall(k.Direct(k.Member(k.CoreClass("List"), "get:length"), k.Descriptor(1)), 1);
+    c.ReturnTOS().Bind(handler).PushConstant(k.Object(none)).PushInt(0);
+    c.DirectCall(k.Direct(k.Member(base, "set:usedData"), k.Descriptor(2)), 2).Drop1();
+    c.Push(-5).DirectCall(k.Direct(k.Member(k.CoreClass("Function"), "call"), k.Descriptor(1)), 1);
+    c.ReturnTOS();
+  }
+
   // ---- Waiting ----
   F& waits = mark(library.Function("waits", {{"x", {}}}));
   waits.flags |= F::kAsync;
