@@ -232,10 +232,14 @@ TEST_F(InterpreterTest, ClosuresKeepTheirContext) {
   closure.code.Push(0).Push(0).LoadContextVar(0, 0).PushInt(1).AddInt().StoreContextVar(0, 0);
   closure.code.Push(0).LoadContextVar(0, 0).ReturnTOS();
   auto& c = counter.code;
-  c.EntryFixed(0, 2).CheckStack(0).AllocateContext(0, 1).PopLocal(0);
+  c.EntryFixed(0, 3).CheckStack(0).AllocateContext(0, 1).PopLocal(0);
   c.Push(0).PushInt(10).StoreContextVar(0, 0);
   c.AllocateClosure(k.ClosureFunction(0)).PopLocal(1);
-  c.Push(1).Push(0).StoreFieldTOS(k.InstanceField(context)).Push(1).ReturnTOS();
+  c.Push(1).Push(0).StoreFieldTOS(k.InstanceField(context));
+  // Returns a copy, which counts on with the same variable.
+  c.AllocateClosure(k.ClosureFunction(0)).PopLocal(2).Push(2);
+  c.Push(1).LoadFieldTOS(k.InstanceField(context)).StoreFieldTOS(k.InstanceField(context));
+  c.Push(1).Push(1).UncheckedClosureCall(k.Object(k.Descriptor(1)), 1).Drop1().Push(2).ReturnTOS();
 
   F& twice = library.Function("twice", {{"f", {}}});
   for (int i = 0; i < 2; ++i) {
@@ -247,10 +251,10 @@ TEST_F(InterpreterTest, ClosuresKeepTheirContext) {
   const Dart_Handle extra = Load(k);
   const Dart_Handle first = Call(extra, "counter");
   const Dart_Handle second = Call(extra, "counter");
-  EXPECT_EQ("11", Text(Dart_InvokeClosure(first, 0, nullptr)));
+  EXPECT_EQ("12", Text(Dart_InvokeClosure(first, 0, nullptr)));
   Dart_CollectGarbage();
-  EXPECT_EQ("25", Text(Call(extra, "twice", {first})));  // 12 + 13
-  EXPECT_EQ("11", Text(Dart_InvokeClosure(second, 0, nullptr)));
+  EXPECT_EQ("27", Text(Call(extra, "twice", {first})));  // 13 + 14
+  EXPECT_EQ("12", Text(Dart_InvokeClosure(second, 0, nullptr)));
   // Precompiled ones, with and without something bound.
   EXPECT_THAT(Text(Call(extra, "twice", {Dart_GetField(App(), "greet")})),
               HasSubstr("greet was called with 0 arguments, but takes 1."));

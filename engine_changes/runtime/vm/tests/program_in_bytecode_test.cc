@@ -231,6 +231,9 @@ TEST_F(ProgramInBytecodeTest, AFunctionWaits) {
   };
   write("patient", true);
   write("plain", false);
+  // Functions that yield wait with other operands.
+  F& generator = library.Function("generator");
+  generator.code.EntrySuspendableOptional(0, 0, 0).PushNull().Suspend(1).ReturnTOS();
 
   const Dart_Handle extra = Load(k);
   const Dart_Handle future = Dart_GetClass(Dart_LookupLibrary("dart:core"), "Future");
@@ -244,6 +247,7 @@ TEST_F(ProgramInBytecodeTest, AFunctionWaits) {
   EXPECT_EQ("1 511", state_of(Call(extra, "patient", {one, broken})));
   EXPECT_EQ("1 13", state_of(Call(extra, "plain", {one, Int(2)})));
   EXPECT_EQ("2 500", state_of(Call(extra, "plain", {one, broken})));
+  EXPECT_DEATH(Call(extra, "generator"), "unimplemented code");
 }
 
 // ---- Native calls ---------------------------------------------------------------------------
