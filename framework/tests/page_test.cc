@@ -174,6 +174,30 @@ TEST_F(TwoPages, AScriptLeadsTheWayBack) {
   EXPECT_EQ((Gestures{{"back", 2}, {"done", 2}}), window.gestures);
 }
 
+TEST_F(TwoPages, ThePageBelowMovesAsideAndDarkens) {
+  Element mark(window);
+  first.Append(mark.Width(1).Height(100).Color(kBlue));
+  PageRouteConfig config;
+  config.option5Set = true;
+  config.option5Color = Color(0x80000000);
+  window.Show(third, RouteType::kNavigateTo, 3, 2, config);
+  window.Settle();
+  window.Call<Slot::kPopPages>(1, false, 3u);
+  window.Settle();
+  window.Call<Slot::kPopPages>(1, false, 4u);
+  window.Settle();
+  EXPECT_EQ(kBlue, window.At(0, 50));
+
+  config.forceSecondaryAnimation = true;
+  window.Show(second, RouteType::kNavigateTo, 4, 5, config);
+  window.Settle();
+  window.Call<Slot::kStartUserGesture>();
+  window.Call<Slot::kUpdateRouteAnimation>(4, 0.5);
+  window.Settle();
+  EXPECT_EQ(0xFFBF0000, window.At(0, 50));  // the mark has left, and a quarter of the light
+  EXPECT_EQ(kGreen, window.At(50, 50));
+}
+
 TEST(PageTest, BarsLieAboveThePagesAndLetTouchesThrough) {
   Window window;
   Element tab(window), other_tab(window), above(window), tab_bar(window), app_bar(window);
@@ -247,6 +271,27 @@ TEST(PageTest, ObserversHearWhenAShareIsPassed) {
   window.Settle();
   ASSERT_EQ(3u, window.intersections.size());
   EXPECT_FALSE(window.intersections[2].is_intersecting);
+}
+
+// To load a little ahead: the box begins 10 points below the window.
+TEST(PageTest, ObserversReachOutByTheirMargins) {
+  const struct {
+    EdgeInsets margin;
+    float ratio;
+  } cases[] = {{{}, 0}, {{.bottom = 20}, 0.5}, {{.top = 20}, 0}, {{.left = 20, .right = 20}, 0}};
+  for (const auto& test : cases) {
+    Window window;
+    Element root(window), above(window), box(window);
+    root.Width(100).Height(100).Append(above.Width(100).Height(110));
+    root.Append(box.Width(100).Height(20));
+    BONodeStyleSetFlexShrink(above.node, 0);
+    BONodeStyleSetFlexShrink(box.node, 0);
+    box.state.intersection = {.has_listener = true, .root_margin = test.margin};
+    window.Show(root);
+    window.Settle();
+    ASSERT_EQ(1u, window.intersections.size());
+    EXPECT_EQ(test.ratio, window.intersections[0].ratio) << test.margin.bottom;
+  }
 }
 
 TEST(PageTest, ANodeCanBePhotographed) {

@@ -72,7 +72,8 @@ std::string Text(const T& value) {
     return value.has_listener ? Text(value.thresholds) + " in " + Text(value.root_margin) : "none";
   } else if constexpr (std::is_same_v<T, Floats> || std::is_same_v<T, Colors> ||
                        std::is_same_v<T, Amounts> || std::is_same_v<T, Strings> ||
-                       std::is_same_v<T, std::vector<double>>) {
+                       std::is_same_v<T, std::vector<double>> ||
+                       std::is_same_v<T, std::vector<Amount>>) {
     return Join(value);
   } else {
     return "";
@@ -125,6 +126,11 @@ int SlotRecorder::NumberOf(Dart_Handle object) {
 
 struct SlotRecorder::Slots {
   static constexpr std::string_view kMiddle = "[0, 0, 0, 0]";
+  static constexpr uint8_t kNoFilter = 10;
+
+  static std::vector<Amount> RadiiOf(const CornerRadii& radii) {
+    return {radii.top_left.x, radii.top_right.x, radii.bottom_left.x, radii.bottom_right.x};
+  }
 
   // What is seen of an object, by the call that says it. The neutral value of a wrapper is as if it
   // weren't there.
@@ -147,11 +153,27 @@ struct SlotRecorder::Slots {
       const auto [self, type, amount] = std::tie(arguments...);
       set("filter", std::vector<double>{double(type), amount}, "[10, 0]");
     } else if constexpr (slot == Slot::kMountClipRRect) {
-      set("clip", !std::get<0>(std::tie(arguments...)), "0");
+      const auto [disabled, radii, border, child] = std::tie(arguments...);
+      if (disabled) return;
+      set("clip", RadiiOf(radii));
+      set("clipped border", border);
     } else if constexpr (slot == Slot::kDisableClipRRect) {
       object.values.erase("clip");
+      object.values.erase("clipped border");
     } else if constexpr (slot == Slot::kUpdateClipRRectRadius) {
-      set("clip", true);
+      set("clip", RadiiOf(std::get<1>(std::tie(arguments...))));
+    } else if constexpr (slot == Slot::kUpdateClipRRectBorderWidth) {
+      set("clipped border", std::get<1>(std::tie(arguments...)));
+    } else if constexpr (slot == Slot::kMountBackdropFilter) {
+      const auto [type, amount, radii, child] = std::tie(arguments...);
+      if (type != kNoFilter) set("behind", amount), set("behind in", RadiiOf(radii));
+    } else if constexpr (slot == Slot::kUpdateBackdropFilter) {
+      const auto [self, type, amount] = std::tie(arguments...);
+      if (type != kNoFilter) return set("behind", amount);
+      object.values.erase("behind");
+      object.values.erase("behind in");
+    } else if constexpr (slot == Slot::kUpdateBackdropFilterRadius) {
+      set("behind in", RadiiOf(std::get<1>(std::tie(arguments...))));
     } else if constexpr (slot == Slot::kMountDecoratedBox) {
       set("background", std::get<1>(std::tie(arguments...)).background, "#00000000");
     } else if constexpr (slot == Slot::kUpdateBackgroundColor) {

@@ -422,7 +422,8 @@ class EditedDocument {
       "height:2px} .p{position:fixed;top:9px} .n{display:none} .w{width:20px} "
       ".a::after{content:\"\";"
       "height:1px} .h .w{opacity:.2} "
-      ".t{transform:translate(50%,3px) scale(2)} .q{transform-origin:calc(10% + 1px) 0}";
+      ".t{transform:translate(50%,3px) scale(2)} .q{transform-origin:calc(10% + 1px) 0} "
+      ".r{border-radius:5px 10%;border:2px solid} .g{backdrop-filter:blur(3px)}";
 
   int Below(int n) { return static_cast<int>(random_() % static_cast<unsigned>(n)); }
 
@@ -436,7 +437,7 @@ class EditedDocument {
 
   std::string Classes() {
     std::string classes;
-    for (const char* name : {"o", "f", "c", "b", "p", "n", "w", "a", "h", "t", "q"}) {
+    for (const char* name : {"o", "f", "c", "b", "p", "n", "w", "a", "h", "t", "q", "r", "g"}) {
       if (Below(5) == 0) classes += std::string(name) + " ";
     }
     return classes;
