@@ -49,11 +49,16 @@ void ImageGenerator::DisposeRequiredFrame(int index, Bitmap& canvas) const {
 }
 
 std::shared_ptr<Bitmap> ImageGenerator::Decode(int width, int height, std::string& error) const {
-  auto bitmap = DecodeAtLeast(width, height, error);
-  if (!bitmap || (bitmap->width() == width && bitmap->height() == height)) return bitmap;
-  bitmap = Stretch(*bitmap, width, height);
-  if (!bitmap) error = "no memory for the wanted size";
-  return bitmap;
+  const auto bitmap = DecodeAtLeast(width, height, error);
+  return bitmap ? AtSize(bitmap, width, height, error) : nullptr;
+}
+
+std::shared_ptr<Bitmap> ImageGenerator::AtSize(std::shared_ptr<Bitmap> frame, int width, int height,
+                                               std::string& error) {
+  if (frame->width() == width && frame->height() == height) return frame;
+  frame = Stretch(*frame, width, height);
+  if (!frame) error = "no memory for the wanted size";
+  return frame;
 }
 
 std::shared_ptr<Bitmap> ImageGenerator::DecodeAtLeast(int, int, std::string& error) const {

@@ -72,6 +72,9 @@ class ImageGenerator {
 
   // The first frame, stretched to any size. Null with the reason on failure.
   std::shared_ptr<Bitmap> Decode(int width, int height, std::string& error) const;
+  // A frame that was drawn, at that size.
+  static std::shared_ptr<Bitmap> AtSize(std::shared_ptr<Bitmap> frame, int width, int height,
+                                        std::string& error);
 
  protected:
   // Frames without their `required_frame`, which follows from the rest.

@@ -60,6 +60,10 @@ void Animator::NotifyWhenIdle() {
 
 void Animator::Render(std::shared_ptr<const LayerTree> tree) {
   timing_.build_finish = Micros(base::TimePoint::Now());
+  if (frames_under_way_ >= kMostFramesUnderWay) {
+    waiting_tree_ = std::move(tree);
+    return;
+  }
   ++frames_under_way_;
   raster_->PostTask([weak_this = weak_from_this(), ui = ui_, rasterizer = rasterizer_,
                      tree = std::move(tree), timing = timing_]() mutable {
@@ -73,6 +77,7 @@ void Animator::Render(std::shared_ptr<const LayerTree> tree) {
 
 void Animator::OnFrameDrawn(const ::ui::FrameTiming& timing) {
   --frames_under_way_;
+  if (waiting_tree_) Render(std::exchange(waiting_tree_, nullptr));
   if (is_frame_wanted_) RequestFrame();
   if (const auto client = client_.lock()) client->OnFrameDrawn(timing);
 }

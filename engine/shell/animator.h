@@ -47,6 +47,8 @@ class Animator : public std::enable_shared_from_this<Animator> {
   bool is_frame_wanted_ = false;
   bool is_awaiting_vsync_ = false;
   int frames_under_way_ = 0;
+  // The last of those that a program has drawn without being asked to, while two were under way.
+  std::shared_ptr<const LayerTree> waiting_tree_;
   ::ui::FrameTiming timing_;  // of the frame that is being built
 };
 

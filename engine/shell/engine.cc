@@ -4,8 +4,8 @@
 #include <atomic>
 #include <utility>
 
-#include "engine/shell/engine_threads.h"
 #include "engine/shell/engine_log.h"
+#include "engine/shell/engine_threads.h"
 #include "engine/shell/start_up_statistics.h"
 #include "engine/ui/ui_objects.h"
 #include "tarnwell/base/logging.h"
@@ -34,7 +34,8 @@ Engine::RunStatus Engine::Run(RunConfiguration configuration) {
     TARNWELL_LOG(kError) << "Engine run configuration was invalid.";
     return RunStatus::kFailure;
   }
-  if (is_running_) return RunStatus::kAlreadyRunning;
+  // In the isolate of another the application may start again.
+  if (is_running_ && !parts_.shared_isolate_mode) return RunStatus::kAlreadyRunning;
   assets_ = configuration.assets;
   return parts_.shared_isolate_mode ? RunInSharedRootIsolate(configuration)
                                     : LaunchRootIsolate(std::move(configuration));

@@ -5,8 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "engine/ui/sync_switch.h"
-
 namespace engine {
 
 // Takes what is slow to free, from any thread, until the IO thread drains it.
@@ -32,7 +30,6 @@ class UnrefQueue {
 // What all windows share for loading images.
 struct IOManager {
   UnrefQueue unref_queue;
-  SyncSwitch gpu_disabled;
 };
 
 }  // namespace engine

@@ -22,7 +22,8 @@ class Rasterizer final : public SnapshotDelegate {
   // Red, green, blue and alpha of each pixel, valid during the call.
   using FrameRasterizedCallback = std::function<void(const uint8_t* pixels, size_t size)>;
 
-  explicit Rasterizer(bool gpu_disabled) : gpu_disabled_(gpu_disabled) {}
+  explicit Rasterizer(std::shared_ptr<SyncSwitch> gpu_disabled)
+      : gpu_disabled_(std::move(gpu_disabled)) {}
 
   void Setup(std::unique_ptr<Surface> surface) { surface_ = std::move(surface); }
   // Lets go of the surface and of the last frame.
@@ -40,7 +41,7 @@ class Rasterizer final : public SnapshotDelegate {
   TextureRegistry& textures() { return textures_; }
 
   SurfaceContext& surface_context() override { return surface_context_; }
-  SyncSwitch& gpu_disabled() override { return gpu_disabled_; }
+  SyncSwitch& gpu_disabled() override { return *gpu_disabled_; }
   int64_t GetApplicationId() const override { return application_id_; }
   void SetApplicationId(int64_t application_id) override { application_id_ = application_id; }
 
@@ -51,7 +52,7 @@ class Rasterizer final : public SnapshotDelegate {
 
   std::unique_ptr<Surface> surface_;
   SurfaceContext surface_context_;
-  SyncSwitch gpu_disabled_;
+  const std::shared_ptr<SyncSwitch> gpu_disabled_;
   TextureRegistry textures_;
   FrameRasterizedCallback frame_rasterized_;
   std::unique_ptr<const LayerTree> last_tree_;

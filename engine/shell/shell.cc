@@ -49,7 +49,7 @@ Shell::Shell(TaskRunners runners, Settings settings, bool gpu_disabled)
       settings_(std::make_shared<const Settings>(std::move(settings))),
       gpu_disabled_(std::make_shared<SyncSwitch>(gpu_disabled)),
       raster_gpu_disabled_(std::make_shared<SyncSwitch>(gpu_disabled)),
-      rasterizer_(std::make_shared<Rasterizer>(gpu_disabled)) {}
+      rasterizer_(std::make_shared<Rasterizer>(raster_gpu_disabled_)) {}
 
 std::shared_ptr<Shell> Shell::Create(TaskRunners runners, Settings settings, PlatformView view,
                                      bool gpu_disabled) {
@@ -239,7 +239,7 @@ void Shell::OnPlatformViewDestroyed() {
     TARNWELL_LOG(kInfo) << "io_task begin.";
     runners_.io->PostTask([&] {
       if (drain_unref_queue) {
-        manager.gpu_disabled.Execute({.when_clear = [&] { manager.unref_queue.Drain(); }});
+        gpu_disabled_->Execute({.when_clear = [&] { manager.unref_queue.Drain(); }});
       }
       done.Signal();
     });

@@ -69,10 +69,10 @@ class Shell : public std::enable_shared_from_this<Shell> {
 
   const TaskRunners runners_;
   const std::shared_ptr<const Settings> settings_;
-  const std::shared_ptr<SyncSwitch> gpu_disabled_;
-  const std::shared_ptr<SyncSwitch> raster_gpu_disabled_;
-  std::shared_ptr<Rasterizer> rasterizer_;  // raster thread
-  std::shared_ptr<Engine> engine_;          // UI thread
+  const std::shared_ptr<SyncSwitch> gpu_disabled_;         // for what loads images
+  const std::shared_ptr<SyncSwitch> raster_gpu_disabled_;  // for what draws
+  std::shared_ptr<Rasterizer> rasterizer_;                 // raster thread
+  std::shared_ptr<Engine> engine_;                         // UI thread
   int64_t next_application_id_ = 1;
 };
 

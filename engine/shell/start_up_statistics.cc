@@ -1,8 +1,8 @@
 #include "engine/shell/start_up_statistics.h"
 
 #include <atomic>
-#include <cstdio>
 
+#include "tarnwell/base/json_text.h"
 #include "tarnwell/base/time_point.h"
 
 namespace fml::stat {
@@ -15,21 +15,6 @@ std::mutex recorder_mutex;
 StatEventRecorder* current_recorder = nullptr;
 
 int64_t NowMilliseconds() { return tarnwell::base::TimePoint::Now().nanoseconds() / 1'000'000; }
-
-std::string Escaped(const std::string& name) {
-  std::string result;
-  for (const char character : name) {
-    if (character == '"' || character == '\\') result += '\\';
-    if (static_cast<unsigned char>(character) < 0x20) {
-      char escape[8];
-      std::snprintf(escape, sizeof(escape), "\\u%04x", character);
-      result += escape;
-    } else {
-      result += character;
-    }
-  }
-  return result;
-}
 
 }  // namespace
 
@@ -81,7 +66,7 @@ std::string StatEventRecorder::ToJsonString() {
   const std::lock_guard lock(mutex_);
   std::string report = R"({"type":"StartUp")";
   for (const auto& [name, value] : results_) {
-    report += ",\"" + Escaped(name) + "\":" + std::to_string(value);
+    report += ",\"" + tarnwell::base::EscapedForJson(name) + "\":" + std::to_string(value);
   }
   results_.clear();
   return report + "}";

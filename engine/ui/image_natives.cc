@@ -97,8 +97,7 @@ int64_t ImageDescriptor_bytesPerPixel(ImageDescriptor&) { return 4; }
 
 // ---- Frames ---------------------------------------------------------------------------------
 
-// A side of 0 follows from the other one; without both the image keeps its size. So does an
-// animated one, for its frames are drawn over each other.
+// A side of 0 follows from the other one; without both the image keeps its size.
 void ImageDescriptor_instantiateCodec(ImageDescriptor& descriptor, New<Codec> codec, int64_t width,
                                       int64_t height) {
   const auto& generator = descriptor.generator;
@@ -109,12 +108,8 @@ void ImageDescriptor_instantiateCodec(ImageDescriptor& descriptor, New<Codec> co
   };
   Codec& result = codec.Make();
   result.generator = generator;
-  result.width = generator->width();
-  result.height = generator->height();
-  if (generator->frames().size() == 1) {
-    result.width = side(width, height, generator->width(), generator->height());
-    result.height = side(height, width, generator->height(), generator->width());
-  }
+  result.width = side(width, height, generator->width(), generator->height());
+  result.height = side(height, width, generator->height(), generator->width());
   result.frames.resize(generator->frames().size());
 }
 void Codec_dispose(Codec& codec) {
@@ -148,7 +143,8 @@ std::shared_ptr<const Bitmap> DecodeNextFrame(Codec& codec, std::string& error) 
   }
   if (!generator.DrawFrame(index, *canvas, error)) return nullptr;
   codec.next_frame = static_cast<int>((index + 1) % codec.frames.size());
-  return codec.frames[index] = std::move(canvas);
+  codec.frames[index] = canvas;
+  return ImageGenerator::AtSize(std::move(canvas), codec.width, codec.height, error);
 }
 
 }  // namespace

@@ -1,7 +1,4 @@
 // What a program asks of its window and of the machine.
-#include <mutex>
-#include <set>
-
 #include "engine/ui/native_call.h"
 #include "tarnwell/base/logging.h"
 
@@ -45,6 +42,7 @@ void PlatformConfigurationNativeApi_ScheduleFrameAfter(PlatformConfiguration& ap
 void PlatformConfigurationNativeApi_Render(PlatformConfiguration& application, Scene& scene) {
   if (scene.root) application.client().Render(scene);
 }
+void PlatformConfigurationNativeApi_UpdateSemantics(PlatformConfiguration&, SemanticsUpdate&) {}
 void PlatformConfigurationNativeApi_SetNeedsReportTimings(PlatformConfiguration& application,
                                                           bool needs_reporting) {
   application.client().SetNeedsReportTimings(needs_reporting);
@@ -101,6 +99,42 @@ void PlatformConfigurationNativeApi_RespondToPlatformMessage(int64_t application
   if (auto* application = state ? state->platform_configuration(application_id) : nullptr) {
     application->CompletePlatformMessageResponse(response_id, ToBytes(data));
   }
+}
+
+// From isolates of any kind. Nobody can hold a port here, so an answer to one goes nowhere.
+Any PlatformConfigurationNativeApi_SendPortPlatformMessage(int64_t application_id,
+                                                           const Text& channel, int64_t /*id*/,
+                                                           int64_t port, Any data) {
+  if (port == 0) return vm::HandleOf(vm::NewString("Invalid port specified"));
+  UIDartState* state = UIDartState::Current();
+  auto* application = state ? state->platform_configuration(application_id) : nullptr;
+  if (!application) {
+    return vm::HandleOf(
+        vm::NewString("No platform channel handler registered for background isolate."));
+  }
+  application->client().HandlePlatformMessage(
+      std::make_unique<PlatformMessage>(PlatformMessage{channel, ToBytes(data)}));
+  return nullptr;
+}
+// All isolates here are root isolates, which need no handler but their own.
+void PlatformConfigurationNativeApi_RegisterBackgroundIsolate(int64_t) {}
+
+// ---- Accessibility: accepted and shown to nobody --------------------------------------------
+
+void SemanticsUpdateBuilder_Create(New<SemanticsUpdateBuilder> builder) { builder.Make(); }
+void SemanticsUpdateBuilder_updateNode(SemanticsUpdateBuilder&, Any) {}
+void SemanticsUpdateBuilder_updateCustomAction(SemanticsUpdateBuilder&, Any) {}
+void SemanticsUpdateBuilder_build(SemanticsUpdateBuilder&, New<SemanticsUpdate> update) {
+  update.Make();
+}
+void SemanticsUpdate_dispose(SemanticsUpdate&) {}
+void NativeStringAttribute_initLocaleStringAttribute(New<NativeStringAttribute> attribute, int64_t,
+                                                     int64_t, const Text&) {
+  attribute.Make();
+}
+void NativeStringAttribute_initSpellOutStringAttribute(New<NativeStringAttribute> attribute,
+                                                       int64_t, int64_t) {
+  attribute.Make();
 }
 
 // ---- The engine -----------------------------------------------------------------------------

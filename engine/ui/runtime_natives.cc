@@ -1,6 +1,8 @@
 // What every isolate may do: print, go on later, hand a closure out as a number.
 #include <array>
 #include <cstdio>
+#include <map>
+#include <mutex>
 
 #include "engine/ui/dart_ui_table.h"
 #include "engine/ui/native_call.h"
@@ -31,6 +33,29 @@ Any DartRuntimeHooks_GetCallbackHandle(Any closure) {
 Any DartRuntimeHooks_GetCallbackFromHandle(int64_t number) {
   UIDartState* state = UIDartState::Current();
   return state ? state->Kept(number) : nullptr;
+}
+
+// ---- Names of ports, one list for all isolates ----------------------------------------------
+
+namespace {
+
+std::mutex ports_mutex;
+std::map<std::string, int64_t> ports;
+
+}  // namespace
+
+Any IsolateNameServerNatives_LookupPortByName(const Text& name) {
+  const std::lock_guard lock(ports_mutex);
+  const auto found = ports.find(name);
+  return found == ports.end() ? nullptr : vm::HandleOf(vm::NewInteger(found->second));
+}
+bool IsolateNameServerNatives_RegisterPortWithName(int64_t port, const Text& name) {
+  const std::lock_guard lock(ports_mutex);
+  return ports.emplace(name, port).second;
+}
+bool IsolateNameServerNatives_RemovePortNameMapping(const Text& name) {
+  const std::lock_guard lock(ports_mutex);
+  return ports.erase(name) > 0;
 }
 
 }  // namespace engine::natives

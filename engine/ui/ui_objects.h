@@ -65,7 +65,7 @@ struct Codec : Peer {
   int height = 0;
   int next_frame = 0;
   // The frames that later ones may be drawn over.
-  std::vector<std::shared_ptr<const Bitmap>> frames;
+  std::vector<std::shared_ptr<Bitmap>> frames;
 };
 
 // Triangles, three corners each.
@@ -79,6 +79,12 @@ struct Vertices : Peer {
   bool has_texture = false;
   bool has_colors = false;
 };
+
+// ---- What is accepted and shown to nobody --------------------------------------------------
+
+struct SemanticsUpdateBuilder : Peer {};
+struct SemanticsUpdate : Peer {};
+struct NativeStringAttribute : Peer {};
 
 // ---- Scenes ---------------------------------------------------------------------------------
 

@@ -51,6 +51,12 @@ class NativesTest : public testing::Test {
     return result;
   }
 
+  static std::string TextOf(Dart_Handle string) {
+    const char* text = "";
+    EXPECT_FALSE(Dart_IsError(Dart_StringToCString(string, &text)));
+    return text;
+  }
+
   // The others.
   const base::RefPtr<base::ManualTaskRunner> thread_ =
       base::MakeRefCounted<base::ManualTaskRunner>();
@@ -115,16 +121,70 @@ TEST_F(NativesTest, AProgramDrawsTheSamePixelsAsTheEngine) {
   EXPECT_EQ(0xFFFF0000, drawn->At(5, 5));
 }
 
+TEST_F(NativesTest, EachCallDrawsInItsField) {
+  Call("loadImage");
+  RunThreads();
+  const auto* picture = PeerOf<Picture>(Call("drawFields"));
+  ASSERT_TRUE(picture);
+  const auto drawn = DrawToBitmap(*picture->list, 100, 100);
+  constexpr uint32_t kWhite = 0xFFFFFFFF, kRed = 0xFFFF0000, kGreen = 0xFF00FF00,
+                     kBlue = 0xFF0000FF;
+  const struct {
+    const char* call;
+    int x, y;
+    uint32_t color;
+  } kPoints[] = {
+      {"drawOval", 10, 10, kBlue},
+      {"drawOval", 1, 1, kWhite},
+      {"drawArc", 33, 13, kBlue},
+      {"drawArc", 27, 13, kWhite},
+      {"drawLine", 58, 12, kBlue},
+      {"drawLine", 50, 14, kWhite},
+      {"drawPoints", 70, 10, kBlue},
+      {"drawPoints", 75, 10, kWhite},
+      {"drawVertices", 85, 5, kBlue},
+      {"drawVertices", 95, 15, kWhite},
+      {"drawImage", 0, 20, kRed},
+      {"drawImage", 4, 24, kGreen},
+      {"drawImage", 9, 24, kWhite},
+      {"drawImageRect", 21, 21, kGreen},
+      {"drawImageNine", 40, 20, kRed},
+      {"drawImageNine", 43, 23, kGreen},
+      {"drawImageNine", 56, 36, kGreen},
+      {"drawAtlas", 76, 24, kGreen},
+      {"drawAtlas", 61, 24, kRed},
+      {"scale", 9, 44, kBlue},
+      {"scale", 9, 46, kWhite},
+      {"skew", 33, 52, kBlue},
+      {"skew", 22, 52, kWhite},
+      {"transform", 57, 58, kBlue},
+      {"transform", 42, 42, kWhite},
+      {"clipRect", 66, 46, kBlue},
+      {"clipRect", 63, 46, kWhite},
+      {"clipPath", 81, 41, kWhite},
+      {"saveLayerWithoutBounds", 90, 50, 0xFF7F7FFF},
+  };
+  for (const auto& [call, x, y, color] : kPoints) {
+    EXPECT_EQ(color, drawn->At(x, y)) << call << " at " << x << ", " << y;
+  }
+  EXPECT_EQ("2, 5 7, 0 0 10 20, 5 7 15 27", TextOf(Call("askCanvas")));
+}
+
+TEST_F(NativesTest, WhatNobodyShowsIsAccepted) {
+  EXPECT_EQ(
+      "10711\nInvalid port specified\n"
+      "No platform channel handler registered for background isolate.",
+      TextOf(Call("useWhatIsAccepted")));
+}
+
 TEST_F(NativesTest, MisuseIsAnErrorThatTheProgramCanCatch) {
-  const char* errors = nullptr;
-  Dart_StringToCString(Call("misuse"), &errors);
-  EXPECT_STREQ(
+  EXPECT_EQ(
       "A native was called without an object, or with one of another class.\n"
       "A native was called without an object, or with one of another class.\n"
       "The object has been created already.\n"
       "FragmentProgram::Create isn't available in this engine.\n"
       "No application 7.\n",
-      errors);
+      TextOf(Call("misuse")));
 }
 
 // Draws the snapshots of an application, and counts them.

@@ -1,4 +1,5 @@
 // A program that draws with the natives, for ui_test.
+#include <cmath>
 #include <numbers>
 
 #include "engine/ui/include/ui_library.h"
@@ -64,6 +65,146 @@ vm::Value Draw(const vm::Arguments&) {
   const auto picture = ui::Make<ui::Picture>();
   ui::PictureRecorder_endRecording(recorder, picture);
   return picture.value();
+}
+
+constexpr int kIntersect = 1;  // how a clip is added
+
+vm::FieldRef image;
+vm::FunctionRef ignore, keep_image;
+
+// Red, with a green square of half its size in the middle, twice as large as its bytes have it.
+vm::Value LoadImage(const vm::Arguments&) {
+  std::vector<uint8_t> bytes;
+  for (int i = 0; i < 16; ++i) {
+    const bool is_middle = i == 5 || i == 6 || i == 9 || i == 10;
+    for (const int part : {is_middle ? 0 : 255, is_middle ? 255 : 0, 0, 255}) {
+      bytes.push_back(static_cast<uint8_t>(part));
+    }
+  }
+  const auto buffer = ui::Make<ui::ImmutableBuffer>();
+  ui::ImmutableBuffer_init(buffer, bytes, ignore.Closure());
+  const auto descriptor = ui::Make<ui::ImageDescriptor>();
+  ui::ImageDescriptor_initRaw(descriptor, buffer, 4, 4, 16, 0);
+  const auto codec = ui::Make<ui::Codec>();
+  ui::ImageDescriptor_instantiateCodec(descriptor, codec, 8, 0);
+  ui::Codec_getNextFrame(codec, keep_image.Closure());
+  return {};
+}
+vm::Value KeepImage(const vm::Arguments& arguments) {
+  image.SetStatic(arguments[0]);
+  return {};
+}
+
+// Each call in a field of its own, 20 by 20.
+vm::Value DrawFields(const vm::Arguments&) {
+  const auto recorder = ui::Make<ui::PictureRecorder>();
+  ui::PictureRecorder_Create(recorder);
+  const auto canvas = ui::Make<ui::Canvas>();
+  ui::Canvas_Create(canvas, recorder, {0, 0, 100, 100});
+  ui::Canvas_drawColor(canvas, 0xFFFFFFFF, engine::DlBlendMode::kSrc);
+  const ui::Paint blue{.color = 0xFF0000FF}, line{.color = 0xFF0000FF, .stroke_width = 6};
+  const ui::Rect middle{3, 3, 5, 5}, all{0, 0, 20, 20};
+  const auto field = [&](int column, int row, auto draw) {
+    ui::Canvas_save(canvas);
+    ui::Canvas_translate(canvas, 20 * column, 20 * row);
+    draw();
+    ui::Canvas_restore(canvas);
+  };
+
+  field(0, 0, [&] { ui::Canvas_drawOval(canvas, all, blue); });
+  field(1, 0, [&] { ui::Canvas_drawArc(canvas, all, 0, std::numbers::pi / 2, true, blue); });
+  field(2, 0, [&] { ui::Canvas_drawLine(canvas, {0, 10}, {20, 10}, line); });
+  field(3, 0, [&] { ui::Canvas_drawPoints(canvas, 0, std::vector{10.f, 10.f}, line); });
+  field(4, 0, [&] {
+    const auto triangle = ui::Make<ui::Vertices>();
+    ui::Vertices_init(triangle, 0, std::vector{0.f, 0.f, 20.f, 0.f, 0.f, 20.f}, {}, {}, {});
+    ui::Canvas_drawVertices(canvas, triangle, engine::DlBlendMode::kSrcOver, blue);
+  });
+
+  const ui::Ref<ui::Image> pixels(image.GetStatic());
+  field(0, 1, [&] { ui::Canvas_drawImage(canvas, pixels, {0, 0}, {}, 0); });
+  field(1, 1, [&] { ui::Canvas_drawImageRect(canvas, pixels, middle, all, {}, 0); });
+  field(2, 1, [&] { ui::Canvas_drawImageNine(canvas, pixels, middle, all, {}, 0); });
+  field(3, 1, [&] {
+    ui::Canvas_drawAtlas(canvas, pixels, std::vector{0.f, 4.f, 20.f, 0.f},
+                         std::vector{3.f, 3.f, 5.f, 8.f}, {}, 0, {}, 0);
+  });
+
+  field(0, 2, [&] {
+    ui::Canvas_scale(canvas, 2, 1);
+    ui::Canvas_drawRect(canvas, {0, 0, 5, 5}, blue);
+  });
+  field(1, 2, [&] {
+    ui::Canvas_skew(canvas, 1, 0);
+    ui::Canvas_drawRect(canvas, {0, 0, 5, 15}, blue);
+  });
+  field(2, 2, [&] {
+    tarnwell::TransformationMatrix turned;  // by a quarter, and moved back into the field
+    turned.m[0][0] = turned.m[1][1] = 0;
+    turned.m[0][1] = 1, turned.m[1][0] = -1, turned.m[3][0] = 20;
+    ui::Canvas_transform(canvas, turned);
+    ui::Canvas_drawRect(canvas, {0, 0, 20, 5}, blue);
+  });
+  field(3, 2, [&] {
+    ui::Canvas_clipRect(canvas, {5, 5, 15, 15}, kIntersect, true);
+    ui::Canvas_drawPaint(canvas, blue);
+  });
+  field(4, 2, [&] {
+    const auto path = ui::Make<ui::Path>();
+    ui::Path_Create(path);
+    ui::Path_addOval(path, all);
+    ui::Canvas_clipPath(canvas, path, true);
+    ui::Canvas_saveLayerWithoutBounds(canvas, {.color = 0x80000000});
+    ui::Canvas_drawPaint(canvas, blue);
+    ui::Canvas_restore(canvas);
+  });
+
+  const auto picture = ui::Make<ui::Picture>();
+  ui::PictureRecorder_endRecording(recorder, picture);
+  return picture.value();
+}
+
+// What a canvas tells of itself.
+vm::Value AskCanvas(const vm::Arguments&) {
+  const auto recorder = ui::Make<ui::PictureRecorder>();
+  ui::PictureRecorder_Create(recorder);
+  const auto canvas = ui::Make<ui::Canvas>();
+  ui::Canvas_Create(canvas, recorder, {0, 0, 100, 100});
+  ui::Canvas_save(canvas);
+  ui::Canvas_translate(canvas, 5, 7);
+  ui::Canvas_clipRect(canvas, {0, 0, 10, 20}, kIntersect, true);
+  std::string answer = std::to_string(ui::Canvas_getSaveCount(canvas));
+  const ui::Numbers matrix = ui::Canvas_getTransform(canvas);
+  for (const ui::Numbers& numbers :
+       {ui::Numbers{matrix[12], matrix[13]}, ui::Canvas_getLocalClipBounds(canvas),
+        ui::Canvas_getDestinationClipBounds(canvas)}) {
+    answer += ",";
+    for (const double number : numbers)
+      answer.append(" ").append(std::to_string(std::lround(number)));
+  }
+  return vm::NewString(answer);
+}
+
+// Names of ports, and what nobody shows.
+vm::Value UseWhatIsAccepted(const vm::Arguments&) {
+  const bool first = ui::IsolateNameServerNatives_RegisterPortWithName(7, "p");
+  const bool second = ui::IsolateNameServerNatives_RegisterPortWithName(8, "p");
+  std::string answer = std::to_string(first) + std::to_string(second);
+  answer += std::to_string(vm::ToInteger(ui::IsolateNameServerNatives_LookupPortByName("p")));
+  answer += std::to_string(ui::IsolateNameServerNatives_RemovePortNameMapping("p"));
+  answer += std::to_string(ui::IsolateNameServerNatives_LookupPortByName("p").IsNull());
+  for (const int port : {0, 7}) {
+    answer.append("\n").append(
+        vm::ToUtf8(ui::PlatformConfigurationNativeApi_SendPortPlatformMessage(7, "channel", 0, port,
+                                                                              vm::Value())));
+  }
+  const auto builder = ui::Make<ui::SemanticsUpdateBuilder>();
+  ui::SemanticsUpdateBuilder_Create(builder);
+  ui::SemanticsUpdateBuilder_updateNode(builder, vm::Value());
+  const auto update = ui::Make<ui::SemanticsUpdate>();
+  ui::SemanticsUpdateBuilder_build(builder, update);
+  ui::SemanticsUpdate_dispose(update);
+  return vm::NewString(answer);
 }
 
 // For the benchmark: so many rectangles.
@@ -137,5 +278,15 @@ void DescribeProgram(vm::ProgramImage& b) {
   app.Function("toImageSync", b.Returns(b.Any()).Takes({b.Int()}), ToImageSync);
   app.Function("bytesCount", b.Returns(b.Int()).Takes({b.Any()}), BytesCount);
   app.Function("misuse", b.Returns(b.String()), Misuse);
+  image = app.Variable("image", b.Any());
+  ignore = app.Function(
+      "ignore", b.Returns(b.Any()).Takes({b.Any()}),
+      [](const vm::Arguments&) { return vm::Value(); }, vm::kPatchable);
+  keep_image = app.Function("keepImage", b.Returns(b.Any()).Takes({b.Any(), b.Any()}), KeepImage,
+                            vm::kPatchable);
+  app.Function("loadImage", b.Returns(b.Any()), LoadImage);
+  app.Function("drawFields", b.Returns(b.Any()), DrawFields);
+  app.Function("askCanvas", b.Returns(b.String()), AskCanvas);
+  app.Function("useWhatIsAccepted", b.Returns(b.String()), UseWhatIsAccepted);
   ui::DeclareUiLibrary(b, {});
 }

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "engine/vm/api_call.h"
-#include "engine_changes/runtime/vm/reload_reasons.h"
+#include "tarnwell/base/json_text.h"
 
 namespace vm {
 namespace {
@@ -49,7 +49,7 @@ std::string QPStat::GetProcessMemoryUsage() {
   Append(text, "\"", "ZoneSize", zones);
   Append(text, ",\"", "SemiSpaceCacheSize", 0);  // there is no new space
   IsolateGroup::ForEach([&](const IsolateGroup& group) {
-    std::string name = EscapedForJson(group.name);
+    std::string name = tarnwell::base::EscapedForJson(group.name);
     std::ranges::replace_if(
         name, [](char c) { return c == '-' || c == ' '; }, '_');
     const int64_t capacity = group.heap.capacity();

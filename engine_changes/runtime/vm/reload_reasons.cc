@@ -1,9 +1,8 @@
 #include "engine_changes/runtime/vm/reload_reasons.h"
 
-#include <cstdio>
-
 #include "engine/vm/exceptions.h"
 #include "engine/vm/resolver.h"
+#include "tarnwell/base/json_text.h"
 
 namespace vm {
 
@@ -11,25 +10,8 @@ void ReasonForCancelling::AppendTo(std::string& report) const {
   report += ",\"";
   report += key();
   report += "\":{\"message\":\"";
-  report += EscapedForJson(message_);
+  report += tarnwell::base::EscapedForJson(message_);
   report += "\"}";
-}
-
-std::string EscapedForJson(const std::string& text) {
-  std::string escaped;
-  for (char c : text) {
-    if (c == '"' || c == '\\') {
-      escaped += '\\';
-      escaped += c;
-    } else if (static_cast<unsigned char>(c) < 0x20) {
-      char code[8];
-      std::snprintf(code, sizeof(code), "\\u%04x", c);
-      escaped += code;
-    } else {
-      escaped += c;
-    }
-  }
-  return escaped;
 }
 
 namespace {

@@ -31,9 +31,6 @@ class ClassReasonForCancelling : public ReasonForCancelling {
   const char* key() const override { return "ClassReasonForCancelling"; }
 };
 
-// Text as it stands between the quotes of JSON.
-std::string EscapedForJson(const std::string& text);
-
 // The first thing for which a class can't take the place of its old self, or null. Finalizes it.
 std::unique_ptr<ReasonForCancelling> CheckReplacement(IsolateGroup& group,
                                                       const ProgramReloadContext& context,

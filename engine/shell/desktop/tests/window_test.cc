@@ -92,6 +92,7 @@ class DesktopTest : public testing::Test {
 constexpr uint32_t kRed = 0xFF0000FF, kGreen = 0xFF00FF00, kWhite = 0xFFFFFFFF;  // alpha first
 
 TEST_F(DesktopTest, TheFirstFrameHasTheFinalSizeAndTheTouchComesBack) {
+  testing::internal::CaptureStdout();  // what the program prints
   HostWindow host;
   host.WaitForFrames(1);
   EXPECT_EQ(4'002'000u, host.FrameSize(0));
@@ -106,6 +107,9 @@ TEST_F(DesktopTest, TheFirstFrameHasTheFinalSizeAndTheTouchComesBack) {
     if (host.Pixel(frame, place(frame), 5) == kGreen) break;
   }
   EXPECT_EQ(kGreen, host.Pixel(frame, place(frame), 5));
+  // One size, and a pointer that is there before it goes down.
+  EXPECT_EQ("main 7 0 375 667 1 addon\nsize 750 1334 2\npointer 4 2 20 40\npointer 2 2 20 40\n",
+            testing::internal::GetCapturedStdout());
 
   const std::unique_ptr<uint8_t[]> shown(FlutterDesktopReadPixelsOnWindow(host.window()));
   const uint8_t white[4] = {255, 255, 255, 255};
