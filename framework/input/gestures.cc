@@ -339,8 +339,10 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
     winner.Tell(state, time);
   };
 
+  std::vector<Contestant*> moved;
   for (Contestant* contestant : mine) {
     if (contestant->stage == Stage::kOut || !contestant->Follow(finger, place, time)) continue;
+    moved.push_back(contestant);
     if (has_won(contestant)) {
       move(*contestant, State::kMoved);
     } else if (contestant->HasStrayed() &&
@@ -348,7 +350,7 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
       Cancel(*contestant, time);
     }
   }
-  for (Contestant* contestant : mine) {
+  for (Contestant* contestant : moved) {
     if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
         Accept(*contestant, time)) {
       move(*contestant, State::kRecognized);
@@ -356,7 +358,7 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
   }
   // Nobody can go that way: then somebody may be pulled past an end, the outermost one first.
   if (std::ranges::none_of(mine, has_won)) {
-    for (Contestant* contestant : mine | std::views::reverse) {
+    for (Contestant* contestant : moved | std::views::reverse) {
       if (contestant->stage == Stage::kWaits && contestant->taker &&
           contestant->taker->WantsPastEnd(contestant->ToDrag(time)) && Accept(*contestant, time)) {
         move(*contestant, State::kRecognized);
