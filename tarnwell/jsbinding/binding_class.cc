@@ -64,6 +64,7 @@ class V8ScriptCall final : public binding::ScriptCall {
   void Read(int index, BindingBase*& value) override { value = data_.NativeOf(info[index]); }
 
   void Return(const binding::PlainJSValue& value) override {
+    if (const double* number = value.As<double>()) return info.GetReturnValue().Set(*number);
     info.GetReturnValue().Set(ToV8(data_, value));
   }
   void Return(const binding::ScriptFunctionPtr& value) override {

@@ -2,6 +2,7 @@
 
 #include "tarnwell/animation/worklet/binding/worklet_binding.h"
 #include "tarnwell/base/build_info.h"
+#include "tarnwell/base/logging.h"
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/context/bar_context.h"
@@ -51,6 +52,7 @@ const GlobalMember kGlobalMembers[] = {
 }  // namespace
 
 void SetupBindings(Runtime& runtime, IsolateData& data) {
+  TARNWELL_LOG(kInfo) << "VzLoad Engine::SetupBindings " << &runtime;
   v8::Isolate* isolate = data.isolate();
   const v8::HandleScope scope(isolate);
   const v8::Local<v8::Context> context = data.context();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <climits>
 #include <cstdint>
 #include <initializer_list>
@@ -8,6 +9,7 @@
 #include <string>
 #include <tuple>
 #include <type_traits>
+#include <typeinfo>
 #include <utility>
 
 #include "tarnwell/base/atom_string.h"
@@ -64,6 +66,19 @@ enum class ValueKind : uint8_t {
   kOther,
 };
 
+// A dynamic_cast that is quick for the class that it has met last: a script's next call is mostly for
+// another object of the same kind.
+template <typename T>
+T* CastTo(qp::BindingBase* object) {
+  static std::atomic<const std::type_info*> known{nullptr};
+  if (!object) return nullptr;
+  const std::type_info& type = typeid(*object);
+  if (known.load(std::memory_order_relaxed) == &type) return static_cast<T*>(object);
+  T* result = dynamic_cast<T*>(object);
+  if (result) known.store(&type, std::memory_order_relaxed);
+  return result;
+}
+
 // One call of a member by a script.
 class ScriptCall {
  public:
@@ -95,7 +110,7 @@ class ScriptCall {
     } else if constexpr (std::is_pointer_v<T>) {  // Null unless the script gave one of these.
       qp::BindingBase* object = nullptr;
       Read(index, object);
-      return dynamic_cast<T>(object);
+      return CastTo<std::remove_pointer_t<T>>(object);
     } else if constexpr (std::is_same_v<T, base::AtomString>) {
       return base::AtomString::FromUtf8(Argument<std::string>(index));
     } else {
@@ -112,7 +127,7 @@ class ScriptCall {
 // Members that need more than their arguments take the call itself: R (T&, ScriptCall&).
 template <auto function, typename Result, typename T, typename... Args>
 void Invoke(ScriptCall& call, Result (*)(T&, Args...)) {
-  T* self = dynamic_cast<T*>(call.receiver());
+  T* self = CastTo<T>(call.receiver());
   if (!self) return;
   const auto apply = [&]() -> Result {
     if constexpr (std::is_same_v<std::tuple<Args...>, std::tuple<ScriptCall&>>) {

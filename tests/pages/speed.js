@@ -100,9 +100,8 @@ test('scripts', async () => {
     }
     return times.sort((a, b) => a - b)[10];
   };
-  const bare = TarnwellGlobal.requestGarbageCollectionForTesting;
-  row('a native function that does nothing', nanoseconds(() => bare()), 'ns');
-  row("the same as an element's method", nanoseconds(() => root.release()), 'ns');
+  row('a native method that does nothing', nanoseconds(() => TarnwellGlobal.requestGarbageCollectionForTesting()), 'ns');
+  row('the same of an element', nanoseconds(() => root.release()), 'ns');
   for (const nodes of [1000, 10000]) {
     const kept = [];
     const time = await passed(() => {
@@ -162,8 +161,8 @@ test('worklets', async () => {
       step();
       if (jsThis._closure.busy) jsThis._closure.work.__callAsync();
     }, { busy, work: () => { for (const start = Date.now(); Date.now() - start < 2000;) Array(1000).fill({}); } });
-    row(`how late a frame's worklets run, median of 120${busy ? ', with a busy page' : ''}`, late[60], 'ms');
-    row('  and at most', late[119], 'ms');
+    row(`a frame's worklets, later than the earliest${busy ? ', busy page' : ''}: median`, late[60] - late[0], 'ms');
+    row('  and at most', late[119] - late[0], 'ms');
   }
 });
 

@@ -217,7 +217,7 @@ void RemoveOperationWidget(const WindowRef& window, uint32_t view_tag) {
 void WorkletBinding::AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) {
   const WindowRef* window = WindowOf(node);
   if (!window) return;
-  Known& known = nodes_.emplace(node.view_tag(), Known{*window}).first->second;
+  Known& known = nodes_.emplace(node.view_tag(), Known{*window, &node.widgets()}).first->second;
   if (!known.mappers.insert(mapper_id).second) return;
   RunOnUI(environment_, [window = *window, mapper_id, view_tag = node.view_tag(),
                          chain = ChainOf(node)](WorkletUI& ui) {
@@ -264,7 +264,7 @@ base::RefPtr<qp::BindingBase> WorkletBinding::CreateRef(ShadowNode& node) {
   if (!window) return nullptr;
   if (!node.HasFlag(ShadowNodeFlags::kHasRef)) {
     node.SetFlag(ShadowNodeFlags::kHasRef);
-    nodes_.emplace(node.view_tag(), Known{*window}).first->second.has_ref = true;
+    nodes_.emplace(node.view_tag(), Known{*window, &node.widgets()}).first->second.has_ref = true;
     AddOperationWidget(*window, node);
   }
   return base::MakeRefCounted<AnimatedRefBinding>(AnimatedRef{node.view_tag(), *window});
@@ -274,6 +274,7 @@ void WorkletBinding::DidInflate(ShadowNode& node) {
   const WindowRef* window = WindowOf(node);
   const auto known = nodes_.find(node.view_tag());
   if (!window || known == nodes_.end()) return;
+  if (std::exchange(known->second.chain, &node.widgets()) == &node.widgets()) return;
   if (known->second.has_ref) {
     RemoveOperationWidget(known->second.window, node.view_tag());
     AddOperationWidget(*window, node);

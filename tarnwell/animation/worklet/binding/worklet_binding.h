@@ -35,6 +35,7 @@ class WorkletBinding final : public qp::BindingBase, public WorkletNodes {
   // What the UI thread knows of a node.
   struct Known {
     WindowRef window;
+    const WidgetManager* chain;  // The UI thread holds it.
     std::set<uint32_t> mappers{};
     bool has_ref = false;
   };
