@@ -77,8 +77,9 @@ async function main() {
   };
 
   const menu_page = new TarnwellGlobal.PageContext(MENU, WINDOW);
+  let cart_page; // A page ends with its context.
   const menu = openMenu(menu_page, touches, () => {
-    const cart_page = new TarnwellGlobal.PageContext(CART, WINDOW);
+    cart_page = new TarnwellGlobal.PageContext(CART, WINDOW);
     openCart(cart_page);
     shell.notifyNavigateTo(WINDOW, CART, 1, look);
     cart_page.startRender(() => {});

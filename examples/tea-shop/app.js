@@ -26,8 +26,9 @@ class Builder {
     context.appendCompiledStyleSheets(sheets.map(([path, scopeId]) => ({ path, scopeId, groupId, prefix: '' })));
   }
 
-  element(tag, classes, children = [], scope = 0) {
+  element(tag, classes, children = [], scope = 0, attributes = {}) {
     const made = this.context.createElement('empty', tag);
+    made.setAttributes(attributes);
     made.setStyleScope(scope);
     for (const name of classes.split(' ').filter(Boolean)) made.addClass(name, scope);
     for (const child of children) made.appendChild(child);
@@ -93,21 +94,24 @@ function openMenu(context, touches, openCart) {
   const steppers = TEAS.map(stepper);
 
   const list = build.element('scrollview', 'teas',
-    TEAS.map((tea, i) => build.tea(tea, tea.soldOut ? 'tea sold-out' : 'tea', steppers[i].made)));
-  list.setAttribute('scrollY', true);
+    TEAS.map((tea, i) => build.tea(tea, tea.soldOut ? 'tea sold-out' : 'tea', steppers[i].made)), 0, { scrollY: true });
+  const banner = (title, words) => build.element('swiper-item', '', [build.element('view', 'banner row', [
+    build.element('view', '', [build.text('title', title), build.text('', words)]), build.image('cup', 'images/cup.svg'),
+  ])]);
+  // The cart comes out of the button that leads to it.
   const order = build.text('order', 'Order');
+  const button = build.element('open-container', '', [order], 0, { closedBorderRadius: 20, closedColor: '#5b8c5a' });
   touches.set(order, openCart);
 
   build.show([
     build.element('view', 'header', [
       build.text('title', 'Green Leaf 绿叶茶馆'), build.text('muted', 'Open until 22:00 · 12 minutes away'),
     ]),
-    build.element('view', 'banner row', [
-      build.element('view', '', [build.text('title', 'Spring harvest'), build.text('', '春茶上市，今日鲜叶')]),
-      build.image('cup', 'images/cup.svg'),
-    ]),
+    build.element('swiper', 'banners', [
+      banner('Spring harvest', '春茶上市，今日鲜叶'), banner('Tea for two', '两人同行，第二杯半价'),
+    ], 0, { indicatorDots: true, indicatorActiveColor: '#5b8c5a' }),
     list,
-    build.element('view', 'basket row', [sum, order]),
+    build.element('view', 'basket row', [sum, button]),
   ]);
   return { steppers: steppers.map(({ more }) => more), order };
 }
@@ -117,8 +121,12 @@ function openCart(context) {
   build.show([
     build.element('view', 'header', [build.text('title', 'Your order 您的订单')]),
     ...TEAS.filter((tea) => counts.get(tea)).map((tea) => build.tea(tea, '', build.text('', `× ${counts.get(tea)}`))),
-    build.element('view', 'total row', [build.text('muted', 'Delivered in 12 minutes'), build.text('title', total())]),
-    build.text('order', 'Pay'),
+    // Drawn up, it shows where the tea comes from.
+    build.element('draggable-sheet', 'sheet', [build.element('view', 'bill', [
+      build.element('view', 'total row', [build.text('muted', 'Delivered in 12 minutes'), build.text('title', total())]),
+      build.text('order', 'Pay'),
+      build.text('muted way', 'Green Leaf, 3 Lake Road: 1.2 km'),
+    ])], 0, { initialChildSize: 0.35, minChildSize: 0.35, maxChildSize: 0.5, snap: true }),
   ]);
 }
 
