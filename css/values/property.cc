@@ -25,11 +25,23 @@ PropertyTag property_with_stored_id(uint32_t stored_id) {
 Property::Property(const Property& other) : Property() {
   if (other.is(Unknown)) return;
   tag_ = other.tag_;
-  other.visit([&]<class Value>(auto, const Value& value) { new (storage_) Value(value); });
+  other.visit([&]<PropertyTag kTag>(As<kTag>, const auto& value) {
+    new (storage_) StoredOf<kTag>(value);
+  });
+}
+
+void* Property::choose(PropertyTag tag) {
+  tag_ = tag;
+  return with_tag(tag, [&]<PropertyTag kTag>(As<kTag>) -> void* {
+    if constexpr (is_boxed<kTag>) new (storage_) StoredOf<kTag>(DeclaredOf<kTag>());
+    return &get<kTag>();
+  });
 }
 
 void Property::destroy_value() {
-  visit([]<class Value>(auto, const Value& value) { value.~Value(); });
+  with_tag(tag_, [&]<PropertyTag kTag>(As<kTag>) {
+    std::destroy_at(reinterpret_cast<StoredOf<kTag>*>(storage_));
+  });
 }
 
 void Property::write(StoredWriter& out) const {
@@ -42,9 +54,10 @@ void Property::write(StoredWriter& out) const {
 ReadStatus Property::read(StoredReader& in) {
   uint32_t stored_id;
   if (const ReadStatus status = in.varint(stored_id); status != ReadStatus::Ok) return status;
-  tag_ = property_with_stored_id(stored_id);
+  const PropertyTag tag = property_with_stored_id(stored_id);
   return in.segment([&] {
-    if (is(Unknown)) return ReadStatus::Ok;
+    if (tag == Unknown) return ReadStatus::Ok;
+    choose(tag);
     return visit(
         [&]<PropertyTag kTag>(As<kTag>, const auto&) { return read_stored(in, get<kTag>()); });
   });

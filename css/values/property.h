@@ -73,13 +73,19 @@ using ValueOf = typename detail::ValueOfProperty<kTag>::type;
 template <PropertyTag kTag>
 using DeclaredOf = Declared<ValueOf<kTag>>;
 
+// Sheets are mostly declarations. The few values that are larger than the others (corner radii,
+// transform-origin) lie behind a pointer, so that no declaration pays for their size.
+inline constexpr size_t kLargestValueInPlace = 56;
+template <PropertyTag kTag>
+inline constexpr bool is_boxed = sizeof(DeclaredOf<kTag>) > kLargestValueInPlace;
+
 class Property : public PropertyTags {
  public:
   Property() { std::memset(static_cast<void*>(this), 0, sizeof(*this)); }
   template <PropertyTag kTag>
   Property(As<kTag>, DeclaredOf<kTag> value) : Property() {
     tag_ = kTag;
-    new (storage_) DeclaredOf<kTag>(std::move(value));
+    new (storage_) StoredOf<kTag>(std::move(value));
   }
   // The common forms lie alike in the values of all properties.
   Property(PropertyTag tag, Common common) : Property(tag, DisplayType(common)) {}
@@ -109,21 +115,32 @@ class Property : public PropertyTags {
   template <PropertyTag kTag>
   DeclaredOf<kTag>& get() {
     assert(is(kTag));
-    return *std::launder(reinterpret_cast<DeclaredOf<kTag>*>(storage_));
+    auto& stored = *std::launder(reinterpret_cast<StoredOf<kTag>*>(storage_));
+    if constexpr (is_boxed<kTag>) {
+      return *stored;
+    } else {
+      return stored;
+    }
   }
   template <PropertyTag kTag>
   const DeclaredOf<kTag>& get() const {
     return const_cast<Property*>(this)->get<kTag>();
   }
 
-  // Calls f(as<tag>, value) for the property in force; not for Unknown, which has no value. Costs
-  // compile time for 133 cases: best used once in a source file.
+  // Calls f(as<tag>) with a tag that isn't Unknown as a compile-time constant. Costs compile time
+  // for 133 cases: best used once in a source file.
+  template <class F>
+  static decltype(auto) with_tag(PropertyTag tag, F&& f) {
+    assert(tag != Unknown);
+    return dispatch<kPropertyCount - 1>(size_t(tag) - 1, [&](auto index) -> decltype(auto) {
+      return f(as<PropertyTag(index + 1)>);
+    });
+  }
+  // Calls f(as<tag>, value) for the property in force; not for Unknown, which has no value.
   template <class F>
   decltype(auto) visit(F&& f) const {
-    assert(!is(Unknown));
-    return dispatch<kPropertyCount - 1>(size_t(tag_) - 1, [&](auto index) -> decltype(auto) {
-      constexpr auto kTag = PropertyTag(index + 1);
-      return f(as<kTag>, get<kTag>());
+    return with_tag(tag_, [&]<PropertyTag kTag>(As<kTag> tag) -> decltype(auto) {
+      return f(tag, get<kTag>());
     });
   }
 
@@ -135,11 +152,15 @@ class Property : public PropertyTags {
   ReadStatus read(StoredReader& in);
 
  private:
+  template <PropertyTag kTag>
+  using StoredOf = std::conditional_t<is_boxed<kTag>, Box<DeclaredOf<kTag>>, DeclaredOf<kTag>>;
+
   Property(PropertyTag tag, DisplayType common) : Property() {
-    tag_ = tag;
-    std::memcpy(storage_, &common, sizeof(common));
+    std::memcpy(choose(tag), &common, sizeof(common));
     new (&common) DisplayType();
   }
+  // Gives a property that was never filled this tag, and returns its empty value.
+  void* choose(PropertyTag tag);
   void take(Property& other) {
     std::memcpy(static_cast<void*>(this), &other, sizeof(*this));
     other.tag_ = Unknown;
@@ -150,12 +171,9 @@ class Property : public PropertyTags {
   void destroy_value();
 
   PropertyTag tag_;
-#define PROPERTY(name, css_name, value, ...) , sizeof(Declared<bo::value>)
-  alignas(8) std::byte storage_[std::max({size_t(0)
-#include "css/values/properties.inc"
-  })];
+  alignas(8) std::byte storage_[kLargestValueInPlace];
 };
 
-static_assert(sizeof(Property) == 160);
+static_assert(sizeof(Property) == 64);
 
 }  // namespace bo
