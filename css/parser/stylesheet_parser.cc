@@ -325,7 +325,7 @@ class StyleSheetParser {
   }
 
   Tokenizer tokenizer_;
-  ParseState state_{StrBufferPtr(new StrBuffer)};
+  ParseState state_;
   TokenStream in_;
   DeclarationReader declarations_;
   // The sheet's path, as long as only imports and font faces were read: no import counts after

@@ -29,8 +29,9 @@ inline constexpr uint32_t max_tree_depth = 1000;
 
 // What the readers of one text, and of the texts inside it, fill together.
 struct ParseState {
-  StrBufferPtr texts;  // of the sheet or the declarations that are being built
+  StrBufferPtr texts{new StrBuffer};  // of the sheet or the declarations that are being built
   std::vector<Warning> warnings = {};
+  StrBufferPtr messages = {};  // of the warnings, which may outlive all else
 };
 
 class TokenStream {
@@ -229,7 +230,7 @@ template <class Read>
 auto read_text(std::string_view text, Read&& read, uint32_t depth = 0) {
   Tokenizer tokenizer(text);
   tokenizer.read_all();
-  ParseState state{StrBufferPtr(new StrBuffer)};
+  ParseState state;
   TokenStream in(tokenizer, state, depth);
   return read(in, state);
 }

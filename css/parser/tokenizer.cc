@@ -457,41 +457,51 @@ const char* Tokenizer::read_other(const char* start) {
 }
 
 SourcePosition PositionFinder::find(uint32_t offset) {
-  // All of the text passes through here once there is a warning at its end.
-  auto advance = [&](SourcePosition position, uint32_t from, uint32_t to) {
-    const std::string_view text = source_.substr(from, to - from);
-    uint32_t line_feeds = 0, others = 0;
-    for (const char c : text) {  // Without branches.
-      line_feeds += c == '\n';
-      others += (c == '\r') | (c == '\f');
-    }
-    size_t line_start = 0;
-    if (others == 0 && line_feeds != 0) {
-      position = {position.line + line_feeds, 1};
-      line_start = text.rfind('\n') + 1;
-    } else if (others != 0) {
-      for (size_t i = 0; i < text.size(); ++i) {
-        const bool half_of_crlf =
-            text[i] == '\r' && from + i + 1 < source_.size() && source_[from + i + 1] == '\n';
-        if (text[i] != '\n' && text[i] != '\f' && (text[i] != '\r' || half_of_crlf)) continue;
-        position = {position.line + 1, 1};
-        line_start = i + 1;
-      }
-    }
-    for (const char c : text.substr(line_start)) {
-      const auto byte = static_cast<unsigned char>(c);
-      // Beyond the basic plane stand two code units.
-      position.column += (byte < 0x80) + (byte >= 0xc0) + (byte >= 0xf0);
-    }
-    return position;
-  };
-  if (notes_.empty()) notes_.push_back({0, 1});
-  uint32_t note = offset / note_distance;
-  while (notes_.size() <= note) {
-    uint32_t reached = static_cast<uint32_t>(notes_.size() - 1) * note_distance;
-    notes_.push_back(advance(notes_.back(), reached, reached + note_distance));
+  if (offset < reached_) {
+    const uint32_t note = offset / note_distance;
+    reached_ = note * note_distance;
+    position_ = note == 0 ? start : notes_[note - 1];
   }
-  return advance(notes_[note], note * note_distance, offset);
+  while (reached_ != offset) {
+    const uint32_t next_note = (reached_ / note_distance + 1) * note_distance;
+    advance(std::min(offset, next_note));
+    if (reached_ == (notes_.size() + 1) * note_distance) notes_.push_back(position_);
+  }
+  return position_;
+}
+
+// Goes no further than from one note to the next: so the counts fit into a byte, and the loops,
+// which have no branches, take sixteen characters at once. With a warning at its end, all of a text
+// passes through here.
+void PositionFinder::advance(uint32_t to) {
+  std::string_view text = source_.substr(reached_, to - reached_);
+  uint8_t line_feeds = 0, other_ends = 0;
+  for (const char c : text) {
+    line_feeds += c == '\n';
+    other_ends += (c == '\r') | (c == '\f');
+  }
+  if (other_ends != 0) {
+    size_t line_start = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+      const bool half_of_crlf =
+          text[i] == '\r' && source_.substr(reached_ + i + 1).starts_with('\n');
+      if (text[i] != '\n' && text[i] != '\f' && (text[i] != '\r' || half_of_crlf)) continue;
+      position_ = {position_.line + 1, 1};
+      line_start = i + 1;
+    }
+    text.remove_prefix(line_start);
+  } else if (line_feeds != 0) {
+    position_ = {position_.line + line_feeds, 1};
+    text.remove_prefix(text.rfind('\n') + 1);
+  }
+  uint8_t continued = 0, beyond_basic_plane = 0;  // the latter take two code units
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    continued += (byte & 0xc0) == 0x80;
+    beyond_basic_plane += byte >= 0xf0;
+  }
+  position_.column += static_cast<uint32_t>(text.size()) - continued + beyond_basic_plane;
+  reached_ = to;
 }
 
 }  // namespace bo

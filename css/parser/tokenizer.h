@@ -138,18 +138,23 @@ struct SourcePosition {
 };
 
 // Turns byte offsets into lines and columns. Only warnings need them, so nothing is counted before
-// the first one; notes taken on the way keep the cost of each small, also in a text of one long
-// line.
+// the first one. Most questions are about a place behind the last one and go on from there; notes
+// taken on the way keep the others cheap, also in a text of one long line.
 class PositionFinder {
  public:
   explicit PositionFinder(std::string_view source) : source_(source) {}
   SourcePosition find(uint32_t offset);
 
  private:
-  static constexpr uint32_t note_distance = 256;
+  static constexpr SourcePosition start{0, 1};
+  static constexpr uint32_t note_distance = 128;
+
+  void advance(uint32_t to);
 
   std::string_view source_;
-  std::vector<SourcePosition> notes_;  // the position at every multiple of note_distance
+  uint32_t reached_ = 0;
+  SourcePosition position_{0, 1};      // of reached_
+  std::vector<SourcePosition> notes_;  // the position at every multiple of note_distance but 0
 };
 
 }  // namespace bo
