@@ -8,107 +8,112 @@ namespace {
 
 constexpr std::string_view extension = ".ztss";
 
+// A handle of the engine, freed with its scope.
+template <class Handle, void (*free)(Handle*)>
+struct Scoped : Handle {
+  explicit Scoped(Handle handle) : Handle(handle) {}
+  Scoped(const Scoped&) = delete;
+  Scoped& operator=(const Scoped&) = delete;
+  ~Scoped() { free(this); }
+};
+using Resource = Scoped<BOStyleSheetResource, BOStyleSheetResourceFree>;
+using ImportIndex = Scoped<BOStyleSheetImportIndex, BOStyleSheetImportIndexFree>;
+
 // The engine reads up to a zero byte. Lines and columns are counted as it counts them: from 0 and
 // from 1, in UTF-16 units.
-CompileWarning text_ends_early(std::string_view source, size_t zero) {
-  CompileWarning warning{};
-  warning.start_column = 1;
+CompileWarnings::Place place_of_zero(std::string_view source, size_t zero) {
+  uint32_t line = 0;
+  uint32_t column = 1;
   for (size_t i = 0; i < zero; ++i) {
     const auto byte = static_cast<unsigned char>(source[i]);
     if (byte == '\n' || byte == '\f' || (byte == '\r' && source[i + 1] != '\n')) {
-      ++warning.start_line;
-      warning.start_column = 1;
+      ++line;
+      column = 1;
     } else if (byte < 0x80 || byte >= 0xc0) {
-      warning.start_column += byte >= 0xf0 ? 2 : 1;
+      column += byte >= 0xf0 ? 2 : 1;
     }
   }
-  warning.end_line = warning.start_line;
-  warning.end_column = warning.start_column + 1;
-  warning.message = "Zero byte. What follows it is ignored";
-  return warning;
+  return {line, column, line, column + 1};
 }
 
-// Serves one call: all its sheets go into one resource of the engine.
-class Compiler {
- public:
-  explicit Compiler(const CompileOptions& options)
-      : options_(options), resource_(BOStyleSheetResourceNew()) {}
-  Compiler(const Compiler&) = delete;
-  Compiler& operator=(const Compiler&) = delete;
-  ~Compiler() { BOStyleSheetResourceFree(&resource_); }
-
-  CompileSingleResult compile(std::string path, std::string_view content) {
-    if (path.ends_with(extension)) path.resize(path.size() - extension.size());
-    CompileSingleResult result;
-    result.warnings = add_source(path, content);
-    BOStyleSheetResourceAddTagNamePrefix(&resource_, path.c_str(),
-                                         options_.tag_name_prefix.c_str());
-    result.content = serialize(
-        [&](uint64_t* size) {
-          return BOStyleSheetResourceSerializeBincode(&resource_, path.c_str(), size);
-        },
-        [&](uint64_t* size) {
-          return BOStyleSheetResourceSerializeJson(&resource_, path.c_str(), size);
-        });
-    return result;
+CompileWarnings add_source(Resource& resource, const std::string& path, std::string_view content) {
+  const size_t zero = content.find('\0');
+  const std::string source(content.substr(0, zero));
+  bo::Array<bo::Warning>* array = nullptr;
+  BOStyleSheetResourceAddSource(&resource, path.c_str(), source.c_str(), &array);
+  const std::unique_ptr<bo::Array<bo::Warning>, void (*)(bo::Array<bo::Warning>*)> found(
+      array, BOArrayWarningFree);
+  CompileWarnings warnings;
+  for (const bo::Warning& warning : *found) {
+    warnings.add({warning.start_line, warning.start_col, warning.end_line, warning.end_col},
+                 {BOStrPtr(&warning.message), BOStrLen(&warning.message)});
   }
-
-  OwnedBuffer import_index() {
-    BOStyleSheetImportIndex index = BOStyleSheetResourceGenerateImportIndex(&resource_);
-    const std::unique_ptr<BOStyleSheetImportIndex, void (*)(BOStyleSheetImportIndex*)> owner(
-        &index, BOStyleSheetImportIndexFree);
-    return serialize(
-        [&](uint64_t* size) { return BOStyleSheetImportIndexSerializeBincode(&index, size); },
-        [&](uint64_t* size) { return BOStyleSheetImportIndexSerializeJson(&index, size); });
+  if (zero != content.npos) {
+    warnings.add(place_of_zero(content, zero), "Zero byte. What follows it is ignored");
   }
+  return warnings;
+}
 
- private:
-  std::vector<CompileWarning> add_source(const std::string& path, std::string_view content) {
-    const size_t zero = content.find('\0');
-    std::string source(content.substr(0, zero));
-    bo::Array<bo::Warning>* array = nullptr;
-    BOStyleSheetResourceAddSource(&resource_, path.c_str(), source.c_str(), &array);
-    std::unique_ptr<bo::Array<bo::Warning>, void (*)(bo::Array<bo::Warning>*)> found(
-        array, BOArrayWarningFree);
-    std::vector<CompileWarning> warnings;
-    for (const bo::Warning& warning : *found) {
-      warnings.push_back({warning.start_line,
-                          warning.start_col,
-                          warning.end_line,
-                          warning.end_col,
-                          {BOStrPtr(&warning.message), BOStrLen(&warning.message)}});
-    }
-    if (zero != content.npos) warnings.push_back(text_ends_early(content, zero));
-    return warnings;
-  }
+// The output of one of the engine's functions, each of which takes a pointer to its size.
+template <class Serialize>
+OwnedBuffer buffer_of(Serialize&& serialize) {
+  uint64_t size = 0;
+  uint8_t* const data = serialize(&size);
+  if (size == 0) throw std::length_error("The compiled stylesheet is too large");
+  return {data, size};
+}
 
-  template <class ToBincode, class ToJson>
-  OwnedBuffer serialize(ToBincode&& to_bincode, ToJson&& to_json) const {
-    if (options_.output_type == OutputType::None) return {};
-    uint64_t size = 0;
-    uint8_t* data = options_.output_type == OutputType::Json ? to_json(&size) : to_bincode(&size);
-    if (size == 0) throw std::length_error("The compiled stylesheet is too large");
-    return {data, size};
-  }
+template <class ToBincode, class ToJson>
+OwnedBuffer serialize(OutputType type, ToBincode&& to_bincode, ToJson&& to_json) {
+  if (type == OutputType::None) return {};
+  return type == OutputType::Json ? buffer_of(to_json) : buffer_of(to_bincode);
+}
 
-  const CompileOptions& options_;
-  BOStyleSheetResource resource_;
-};
+// Tells the index what the resource's sheets import.
+void add_imports(Resource& resource, ImportIndex& index) {
+  ImportIndex own(BOStyleSheetResourceGenerateImportIndex(&resource));
+  const OwnedBuffer stored = buffer_of(
+      [&](uint64_t* size) { return BOStyleSheetImportIndexSerializeBincode(&own, size); });
+  BOStyleSheetImportIndexMergeBincode(&index, stored.data(), stored.size(), nullptr, nullptr);
+}
+
+// Of the sheet itself nothing is kept: many sheets take no more memory than one.
+CompileSingleResult compile(std::string path, std::string_view content,
+                            const CompileOptions& options, ImportIndex* index) {
+  if (path.ends_with(extension)) path.resize(path.size() - extension.size());
+  Resource resource(BOStyleSheetResourceNew());
+  CompileSingleResult result;
+  result.warnings = add_source(resource, path, content);
+  BOStyleSheetResourceAddTagNamePrefix(&resource, path.c_str(), options.tag_name_prefix.c_str());
+  result.content = serialize(
+      options.output_type,
+      [&](uint64_t* size) {
+        return BOStyleSheetResourceSerializeBincode(&resource, path.c_str(), size);
+      },
+      [&](uint64_t* size) {
+        return BOStyleSheetResourceSerializeJson(&resource, path.c_str(), size);
+      });
+  if (index) add_imports(resource, *index);
+  return result;
+}
 
 }  // namespace
 
 CompileResult compile(const CompileArgs& args) {
-  Compiler compiler(args.options);
+  ImportIndex index(BOStyleSheetImportIndexNew());
   CompileResult result;
   for (const auto& [path, content] : args.sources) {
-    result.files.emplace(path, compiler.compile(path, content));
+    result.files.emplace(path, compile(path, content, args.options, &index));
   }
-  result.import_index = compiler.import_index();
+  result.import_index = serialize(
+      args.options.output_type,
+      [&](uint64_t* size) { return BOStyleSheetImportIndexSerializeBincode(&index, size); },
+      [&](uint64_t* size) { return BOStyleSheetImportIndexSerializeJson(&index, size); });
   return result;
 }
 
 CompileSingleResult compile(const CompileSingleArgs& args) {
-  return Compiler(args.options).compile(args.file_name, args.file_content);
+  return compile(args.file_name, args.file_content, args.options, nullptr);
 }
 
 }  // namespace ZTSS::BrindleOchreCSS

@@ -58,16 +58,27 @@ struct CompileSingleArgs {
   CompileOptions options;
 };
 
-struct CompileWarning {
-  uint32_t start_line;
-  uint32_t start_column;
-  uint32_t end_line;
-  uint32_t end_column;
-  std::string message;
+// What was found in a text, in its order.
+struct CompileWarnings {
+  struct Place {
+    uint32_t start_line;
+    uint32_t start_column;
+    uint32_t end_line;
+    uint32_t end_column;
+  };
+  std::vector<Place> places;
+  // The messages one behind the other, with a zero byte between them: none contains one.
+  std::string messages;
+
+  void add(const Place& place, std::string_view message) {
+    if (!places.empty()) messages += '\0';
+    messages += message;
+    places.push_back(place);
+  }
 };
 struct CompileSingleResult {
   OwnedBuffer content;
-  std::vector<CompileWarning> warnings;
+  CompileWarnings warnings;
 };
 struct CompileResult {
   std::map<std::string, CompileSingleResult> files;  // under the paths of the sources

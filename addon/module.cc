@@ -3,6 +3,7 @@
 #include <node_api.h>
 
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <exception>
 #include <memory>
@@ -169,29 +170,36 @@ napi_value to_js(napi_env env, OwnedBuffer buffer) {
   return result;
 }
 
-napi_value to_js(napi_env env, uint32_t line, uint32_t column) {
-  napi_value result = call<napi_value>(env, napi_create_object);
-  set(env, result, "line", call<napi_value>(env, napi_create_uint32, line));
-  set(env, result, "column", call<napi_value>(env, napi_create_uint32, column));
-  return result;
-}
+// Makes warnings of their joined messages and four numbers for each. A sheet can have thousands of
+// them: to build each with the functions of Node-API takes longer than to compile the sheet.
+constexpr const char* warnings_script = R"((messages, places) =>
+  messages.split('\0').map((message, i) => ({
+    start: { line: places[4 * i], column: places[4 * i + 1] },
+    end: { line: places[4 * i + 2], column: places[4 * i + 3] },
+    message,
+  })))";
 
-napi_value to_js(napi_env env, const CompileWarning& warning) {
-  napi_value result = call<napi_value>(env, napi_create_object);
-  set(env, result, "start", to_js(env, warning.start_line, warning.start_column));
-  set(env, result, "end", to_js(env, warning.end_line, warning.end_column));
-  set(env, result, "message", to_js(env, warning.message));
-  return result;
+napi_value to_js(napi_env env, const CompileWarnings& warnings) {
+  if (warnings.places.empty()) return call<napi_value>(env, napi_create_array);
+  const size_t size = warnings.places.size() * sizeof(CompileWarnings::Place);
+  void* numbers = nullptr;
+  napi_value buffer = nullptr;
+  check(env, napi_create_arraybuffer(env, size, &numbers, &buffer));
+  std::memcpy(numbers, warnings.places.data(), size);
+  const napi_value arguments[] = {to_js(env, warnings.messages),
+                                  call<napi_value>(env, napi_create_typedarray, napi_uint32_array,
+                                                   size / sizeof(uint32_t), buffer, size_t(0))};
+  void* maker = nullptr;
+  check(env, napi_get_instance_data(env, &maker));
+  const auto function =
+      call<napi_value>(env, napi_get_reference_value, static_cast<napi_ref>(maker));
+  return call<napi_value>(env, napi_call_function, function, function, size_t(2), arguments);
 }
 
 napi_value to_js(napi_env env, CompileSingleResult file) {
   napi_value result = call<napi_value>(env, napi_create_object);
   set(env, result, "content", to_js(env, std::move(file.content)));
-  napi_value warnings = call<napi_value>(env, napi_create_array_with_length, file.warnings.size());
-  for (uint32_t i = 0; i < file.warnings.size(); ++i) {
-    check(env, napi_set_element(env, warnings, i, to_js(env, file.warnings[i])));
-  }
-  set(env, result, "warnings", warnings);
+  set(env, result, "warnings", to_js(env, file.warnings));
   return result;
 }
 
@@ -305,6 +313,12 @@ napi_value create_exports(napi_env env) {
     add("compile", AsyncCompilationTask<CompileArgs>::start);
     add("compileSingleSync", compile_sync<CompileSingleArgs>);
     add("compileSingle", AsyncCompilationTask<CompileSingleArgs>::start);
+    // One function for all calls: V8 compiles it once it is warm.
+    const auto make_warnings =
+        call<napi_value>(env, napi_run_script, to_js(env, std::string(warnings_script)));
+    check(env,
+          napi_set_instance_data(env, call<napi_ref>(env, napi_create_reference, make_warnings, 1u),
+                                 nullptr, nullptr));
     return result;
   });
 }

@@ -20,7 +20,7 @@ TEST(Compile, RunsOnManyThreads) {
   CompileArgs args;
   args.sources = {{"a", text}, {"b", "@import 'a';"}, {"c.ztss", text}};
   CompileResult expected = compile(args);
-  EXPECT_EQ(expected.files.at("a").warnings.size(), 400u);
+  EXPECT_EQ(expected.files.at("a").warnings.places.size(), 400u);
 
   std::vector<std::jthread> threads;
   for (int i = 0; i < 8; ++i) {
@@ -29,7 +29,7 @@ TEST(Compile, RunsOnManyThreads) {
       EXPECT_EQ(bytes_of(result.import_index), bytes_of(expected.import_index));
       for (const auto& [path, file] : expected.files) {
         EXPECT_EQ(bytes_of(result.files.at(path).content), bytes_of(file.content));
-        EXPECT_EQ(result.files.at(path).warnings.size(), file.warnings.size());
+        EXPECT_EQ(result.files.at(path).warnings.messages, file.warnings.messages);
       }
     });
   }

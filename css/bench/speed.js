@@ -1,18 +1,20 @@
 // Compares the engine, from text to the stored form, with Lightning CSS parsing and printing the same
 // text, both inside one Node process:
 //
+//   npm install --prefix FOLDER lightningcss bootstrap animate.css
 //   BIN=build/release/bin node css/bench/speed.js FOLDER
-//
-// FOLDER is where the npm package lightningcss is installed.
 'use strict';
+const fs = require('node:fs');
 const { createRequire } = require('node:module');
 const path = require('node:path');
 
+const requirePackage = createRequire(path.resolve(process.argv[2], 'package.json'));
 const engine = require(path.resolve(process.env.BIN, 'brindle_ochre_css.node'));
-const lightningcss = createRequire(path.resolve(process.argv[2], 'package.json'))('lightningcss');
+const lightningcss = requirePackage('lightningcss');
 
-const rules = {
-  ordinary: `
+// A megabyte of what the pages of apps are made of.
+function ordinaryRules() {
+  const declarations = `
   display: flex;
   width: 750px;
   margin: 0 auto 20px;
@@ -21,41 +23,32 @@ const rules = {
   font-size: 28px;
   border: 1px solid #eee;
   border-radius: 8px;
-`,
-  variables: `
-  --main-color: #07c160;
-  --gap: calc(var(--unit) * 2);
-  color: var(--main-color);
-  margin: var(--gap) 0;
-`,
-  images: `
-  background: linear-gradient(to right, #ff0000 10%, rgba(0, 0, 255, 0.5) 20px, green) no-repeat;
-  box-shadow: 0 2px 8px rgba(0, 0, 0, 0.15), inset 0 0 1px red;
-  transform: translate(-50%, -50%) rotate(45deg);
-  transition: opacity 0.3s ease-in-out;
-`,
-};
-
-function sheet(declarations, size) {
+`;
   let text = '';
-  for (let i = 0; text.length < size; ++i) text += `.item-${i} .title-${i} > text {${declarations}}\n`;
+  for (let i = 0; text.length < 1e6; ++i) text += `.item-${i} .title-${i} > text {${declarations}}\n`;
   return Buffer.from(text);
 }
 
-// The median time, in milliseconds.
-function time(work) {
-  const times = Array.from({ length: 21 }, () => {
-    const start = process.hrtime.bigint();
-    work();
-    return Number(process.hrtime.bigint() - start) / 1e6;
-  });
-  return times.sort((a, b) => a - b)[10];
+const texts = {
+  ordinary: ordinaryRules(),
+  bootstrap: fs.readFileSync(requirePackage.resolve('bootstrap/dist/css/bootstrap.css')),
+  'animate.css': fs.readFileSync(requirePackage.resolve('animate.css/animate.css')),
+};
+
+function milliseconds(work) {
+  const start = process.hrtime.bigint();
+  work();
+  return Number(process.hrtime.bigint() - start) / 1e6;
 }
 
-for (const [name, declarations] of Object.entries(rules)) {
-  const text = sheet(declarations, 1e6);
-  const own = time(() => engine.compileSingleSync({ fileName: 'a', fileContent: text }));
-  const other = time(() => lightningcss.transform({ filename: 'a.css', code: text }));
-  console.log(`${name.padEnd(12)}${own.toFixed(1).padStart(8)} ms, Lightning CSS` +
-    `${other.toFixed(1).padStart(8)} ms, ${(other / own).toFixed(1)} times as fast`);
+// Both take turns, and the best time of each counts: others may use the machine.
+for (const [name, text] of Object.entries(texts)) {
+  let own = Infinity;
+  let other = Infinity;
+  for (const end = Date.now() + 3000; Date.now() < end;) {
+    own = Math.min(own, milliseconds(() => engine.compileSingleSync({ fileName: 'a', fileContent: text })));
+    other = Math.min(other, milliseconds(() => lightningcss.transform({ filename: 'a.css', code: text })));
+  }
+  console.log(`${name.padEnd(12)}${own.toFixed(2).padStart(8)} ms, Lightning CSS` +
+    `${other.toFixed(2).padStart(8)} ms, ${(other / own).toFixed(2)} times as fast`);
 }
