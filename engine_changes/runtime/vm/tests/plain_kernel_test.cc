@@ -183,6 +183,28 @@ TEST_F(PlainKernelTest, WhatIsRefused) {
   EXPECT_TRUE(Apply(agnostic)) << report;
 }
 
+TEST_F(PlainKernelTest, WithoutSoundNullSafety) {
+  vm::flags.sound_null_safety = false;
+  P strong;
+  strong.Library(kMain);
+  EXPECT_FALSE(Apply(strong));
+  EXPECT_THAT(report, HasSubstr("it requires --sound-null-safety option at runtime"));
+
+  // The types of constants take null then, but for those that are constants themselves.
+  P k;
+  auto& library = k.Library(kMain);
+  library.flags = P::kAgnostic;
+  library.fields = {
+      {"list", {}, kConst, false, k.Constant(P::Tag(7) + k.Core("int") + UInt(0))},
+      {"type", {}, kConst, false, k.Constant(P::Tag(11) + k.Core("int"))},
+  };
+  EXPECT_TRUE(Apply(k)) << report;
+  vm::flags.sound_null_safety = true;
+  const vm::Value list = vm::ValueOf(Dart_GetField(App(), "list"));
+  EXPECT_EQ("List<int?>", vm::TypeText(vm::TypeOf(group(), list)));
+  EXPECT_EQ("int", Text(Dart_GetField(App(), "type")));
+}
+
 TEST_F(PlainKernelTest, FunctionsAreDeclaredAlone) {
   P k;
   auto& library = k.Library(kMain);

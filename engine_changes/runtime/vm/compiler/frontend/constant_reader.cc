@@ -82,7 +82,10 @@ std::vector<Value> ConstantReader::ReadConstants(KernelReaderHelper& reader, int
 Value ConstantReader::Decode(KernelReaderHelper& reader) {
   IsolateGroup& group = names_.group();
   ActiveClass active{klass_, nullptr, {}};
-  TypeTranslator types(reader, active, true);
+  // Without sound null safety, libraries that fit both worlds have constants that take null.
+  const bool erases_nullability =
+      !flags.sound_null_safety && klass_ && To<Library>(klass_->library).is_agnostic;
+  TypeTranslator types(reader, active, true, erases_nullability);
   const auto collection = [&](ClassId id) {
     const Value type = types.BuildType().value();
     return ConstantCollection(group, id, {type}, ReadConstants(reader, reader.ReadCount()));
@@ -129,7 +132,7 @@ Value ConstantReader::Decode(KernelReaderHelper& reader) {
     case kRedirectingFactoryTearOffConstant:
       return ReadTearOff(reader);
     case kTypeLiteralConstant:
-      return types.BuildType().value();
+      return TypeTranslator(reader, active, true).BuildType().value();
     case kRecordConstant:
       return ReadRecord(reader);
     default:

@@ -59,14 +59,6 @@ TypeObject& TypeTranslator::BuildType() {
   }
 }
 
-// Without sound null safety, libraries that fit both worlds have constants that take null.
-bool TypeTranslator::ReadNullability() {
-  const bool nullable = reader_.ReadNullability();
-  const bool erases = in_constant_ && !flags.sound_null_safety && active_.klass &&
-                      To<Library>(active_.klass->library).is_agnostic;
-  return nullable || erases;
-}
-
 // ---- Classes --------------------------------------------------------------------------------
 
 Value TypeTranslator::BuildTypeArguments() {

@@ -17,12 +17,15 @@ struct ActiveClass {
 
 class TypeTranslator {
  public:
-  // A constant refers to no type parameters but those of function types in it.
-  TypeTranslator(KernelReaderHelper& reader, ActiveClass& active, bool in_constant = false)
+  // A constant refers to no type parameters but those of function types in it. Where nullability is
+  // erased, every type takes null.
+  TypeTranslator(KernelReaderHelper& reader, ActiveClass& active, bool in_constant = false,
+                 bool erases_nullability = false)
       : group_(reader.names().group()),
         reader_(reader),
         active_(active),
-        in_constant_(in_constant) {}
+        in_constant_(in_constant),
+        erases_nullability_(erases_nullability) {}
 
   TypeObject& BuildType();
   Value BuildTypeArguments();
@@ -38,7 +41,7 @@ class TypeTranslator {
     size_t positional = 0;
     void AddNamed(Value name, bool required, TypeObject& type);
   };
-  bool ReadNullability();
+  bool ReadNullability() { return reader_.ReadNullability() || erases_nullability_; }
   TypeObject& BuildClassType(bool with_arguments);
   TypeObject& BuildTypeParameterType();
   TypeObject& BuildFunctionType(bool is_simple);
@@ -52,6 +55,7 @@ class TypeTranslator {
   KernelReaderHelper& reader_;
   ActiveClass& active_;
   const bool in_constant_;
+  const bool erases_nullability_;
 };
 
 }  // namespace vm::kernel
