@@ -73,6 +73,7 @@ bool IsolateGroupReloadContext::Reload(std::span<const uint8_t> kernel) {
   }
 
   Trace("---- STARTING RELOAD\n");
+  ReadModifiedClasses();
   if (reasons_.empty()) Load(*program);
   if (reasons_.empty()) FinalizeClasses();
   if (reasons_.empty()) PairMembers();
@@ -124,6 +125,27 @@ size_t IsolateGroupReloadContext::CountModified() const {
   return std::ranges::count(is_modified, true);
 }
 
+// Members that the update doesn't declare again stay, so they have to be known before.
+void IsolateGroupReloadContext::ReadModifiedClasses() {
+  bool has_read = false;
+  for (const Library* library : modified_) {
+    const auto elements = ElementsOf(library->classes);
+    std::vector<Value> classes(elements.begin(), elements.end());
+    classes.push_back(library->top_level);
+    for (Value value : classes) {
+      Class& klass = To<Class>(value);
+      if (klass.state == Class::State::kComplete) continue;
+      has_read = true;
+      try {
+        CompleteClass(group_, klass);
+      } catch (const ProgramError&) {
+        // The update may have a better one.
+      }
+    }
+  }
+  if (has_read) program_ = std::make_unique<ProgramReloadContext>(group_);
+}
+
 void IsolateGroupReloadContext::Load(const kernel::Program& program) {
   Trace("---- CHECKPOINTING LIBRARIES\n---- CHECKPOINTING CLASSES\n---- System had " +
         std::to_string(group_.classes.size()) + " classes\n");
@@ -144,11 +166,18 @@ void IsolateGroupReloadContext::Load(const kernel::Program& program) {
   Trace(reasons_.empty() ? "---- LOAD SUCCEEDED\n" : "---- LOAD FAILED, ABORTING RELOAD\n");
 }
 
+// What nobody has read yet of other kernels can wait as before.
 void IsolateGroupReloadContext::FinalizeClasses() {
+  const auto is_of_update = [&](const Class& klass) {
+    if (klass.state == Class::State::kComplete) return false;
+    const Class* old = program_->OldClassOrNull(klass);
+    return !old || old->state == Class::State::kComplete ||
+           std::ranges::find(modified_, &To<Library>(klass.library)) != modified_.end();
+  };
   const auto add_from = [&](size_t first) {
     for (; first < group_.classes.size(); ++first) {
       Class* klass = group_.classes[first];
-      if (klass && klass->state != Class::State::kComplete) declared_.push_back(klass);
+      if (klass && is_of_update(*klass)) declared_.push_back(klass);
     }
     return first;
   };
@@ -162,7 +191,9 @@ void IsolateGroupReloadContext::FinalizeClasses() {
     seen = add_from(seen);  // what a class mentions and nobody declares
   }
   for (const Library* library : group_.libraries) {
-    if (library->state == Library::State::kLoaded) continue;
+    const Library* old = program_->OldLibraryOrNull(*library);
+    const bool was_loaded = !old || old->state == Library::State::kLoaded;
+    if (library->state == Library::State::kLoaded || !was_loaded) continue;
     AddReason("Library '" + ToText(library->url, group_.classes) +
               "' is not loaded. Did you forget to call Dart_FinalizeLoading?");
   }
@@ -308,7 +339,7 @@ void IsolateGroupReloadContext::PatchResume() {
 void IsolateGroupReloadContext::CheckClasses() {
   Trace("---- VALIDATING RELOAD\n");
   for (Class* klass : group_.classes) {
-    if (!klass) continue;
+    if (!klass || klass->state != Class::State::kComplete) continue;
     try {
       LayOutAnew(*klass);
     } catch (const ProgramError& error) {

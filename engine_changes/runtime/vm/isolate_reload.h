@@ -25,6 +25,7 @@ class IsolateGroupReloadContext {
  private:
   void FindModifiedLibraries(const kernel::Program& program);
   size_t CountModified() const;
+  void ReadModifiedClasses();
   void Load(const kernel::Program& program);
   void FinalizeClasses();
   void FinalizeClass(Class& klass);

@@ -164,14 +164,26 @@ TEST_F(ReloadTest, AnUpdateMayHaveSeveralComponents) {
 
 // Classes of an earlier kernel, of which nothing but the name has been read so far.
 TEST_F(ReloadTest, UnreadClassesAreNoObstacle) {
-  K earlier;
-  auto& library = earlier.Library(kExtra);
-  library.Class("Colour").flags = 2;
-  library.Class("Box").type_parameters = {{"T", {}}};
-  ASSERT_FALSE(Dart_IsError(Load(earlier)));
-  K k;
-  AddGreet(k, "Bye");
-  EXPECT_TRUE(Apply(k)) << report;
+  for (const bool again : {false, true}) {
+    K earlier;
+    auto& library = earlier.Library(kExtra);
+    library.Class("Colour").flags = 2;
+    library.Class("Box").type_parameters = {{"T", {}}};
+    library.Class("Low").super_type = earlier.SimpleType(earlier.ClassOf(kObjects, "Counter"));
+    library.Function("make")
+        .code.Entry(0)
+        .CheckStack(0)
+        .Allocate(earlier.Object(earlier.ClassOf(kExtra, "Low")))
+        .ReturnTOS();
+    ASSERT_FALSE(Dart_IsError(Load(earlier)));
+    K k;
+    AddStep(k);
+    if (again) k.Library(kExtra).Class("Box").type_parameters = {{"T", {}}};
+    EXPECT_TRUE(Apply(k)) << report;
+    EXPECT_EQ("5", Text(Dart_GetField(Call(Dart_LookupLibrary(kExtra), "make"), "step")));
+    TearDown();
+    SetUp();
+  }
 }
 
 TEST_F(ReloadTest, WithoutChangesNothingHappens) {
