@@ -5,7 +5,9 @@
 #include <cstring>
 #include <limits>
 
+#include "framework/pages/page_stack.h"
 #include "framework/paint/painter.h"
+#include "framework/scroll/section.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -197,6 +199,7 @@ void RenderLayoutNode::SetVisible(bool visible) {
 }
 
 NativeRect RenderLayoutNode::BoundingClientRect() {
+  if (!attached()) AskForLateRow(window().pages(), *this);
   window().LayOut();
   if (IsGone()) return {};
   const Rect box = InWindow({0, 0, size().width, size().height});

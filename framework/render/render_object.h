@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "engine/ui/include/ui_library.h"
@@ -48,6 +49,9 @@ struct VisiblePart {
   bool first_on_top = false;  // of what overlaps
   // Who sticks to the edge of the window enters itself.
   std::vector<RenderStickyHeader*>* sticky = nullptr;
+  // Of a list that is all of the content: its length in the view of the scripts, who are told the
+  // first and the last row that is laid out. NaN: they don't know.
+  const std::function<double(int32_t first, int32_t last)>* whole_length = nullptr;
 
   // In a box of this length: what lies `start` points from its start.
   Point PlaceOf(double start, double length, double box_length, double beside) const {

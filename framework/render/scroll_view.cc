@@ -59,20 +59,20 @@ void RenderScrollView::Layout(Size size) {
     PlaceHeader();
   }
   has_sections_ = HasSections(*this);
-  Anchor anchor = FindAnchor();
+  std::vector<Anchor> anchors = FindAnchors();
   // Sections lay out what is near, and that may turn out to be elsewhere.
   for (int round = 0; round < kLayoutRounds; ++round) {
     const double seen = main().offset();
     LayOutRows();
-    const bool has_anchor = anchor.row && IsBelow(*anchor.row);
-    const double shift = has_anchor ? StartOf(*anchor.row) - seen - anchor.below : 0;
+    const auto anchor = std::ranges::find_if(
+        anchors, [this](const Anchor& anchor) { return IsBelow(*anchor.row); });
+    const double shift = anchor == anchors.end() ? 0 : StartOf(*anchor->row) - seen - anchor->below;
     x_.SetLengths(content_.width, size.width, IsHorizontal() ? shift : 0);
     y_.SetLengths(content_.height, size.height, IsHorizontal() ? 0 : shift);
     (IsHorizontal() ? reported_.x : reported_.y) += shift;  // nobody has scrolled
     refresher_.Resized();
-    GoWhereScriptsWant();
+    GoWhereScriptsWant(anchors);
     if (!has_sections_ || main().offset() == seen) break;
-    anchor = FindAnchor();
   }
   holds_position_ = false;
   StickHeaders();
@@ -90,10 +90,16 @@ void RenderScrollView::Layout(Size size) {
 void RenderScrollView::LayOutRows() {
   const EdgeInsets& padding = props_.padding;
   const bool horizontal = IsHorizontal();
+  float before = horizontal ? padding.left : padding.top;
+  float behind = horizontal ? padding.right : padding.bottom;
+  if (props_.reverse) std::swap(before, behind);
   const float across = horizontal ? size().height - padding.top - padding.bottom
                                   : size().width - padding.left - padding.right;
   const float reach =
       std::isfinite(props_.cache_extent) ? std::clamp(props_.cache_extent, 0.f, kMostReach) : 0;
+  const std::function ask_for_length = [&](int32_t first, int32_t last) {
+    return vm::CallHandler(handlers_.compute_content_size, peer_, first, last) - before - behind;
+  };
   const VisiblePart part{.length = horizontal ? size().width : size().height,
                          .before = reach,
                          .behind = reach,
@@ -101,11 +107,11 @@ void RenderScrollView::LayOutRows() {
                          .horizontal = horizontal,
                          .reversed = props_.reverse,
                          .first_on_top = props_.paint_order == kFirstOnTop,
-                         .sticky = &sticky_};
+                         .sticky = &sticky_,
+                         .whole_length = props_.type == kList && handlers_.compute_content_size
+                                             ? &ask_for_length
+                                             : nullptr};
   sticky_.clear();
-  float before = horizontal ? padding.left : padding.top;
-  float behind = horizontal ? padding.right : padding.bottom;
-  if (props_.reverse) std::swap(before, behind);
   float length = before;
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
@@ -144,23 +150,30 @@ void RenderScrollView::StickHeaders() {
 
 // ---- What one sees stays --------------------------------------------------------------------
 
-// The first row that is seen; those of sections are rows, too.
-RenderScrollView::Anchor RenderScrollView::FindAnchor() const {
+// Those of sections are rows, too.
+std::vector<RenderScrollView::Anchor> RenderScrollView::FindAnchors() const {
   const double seen = main().offset();
   if (!holds_position_ && (!props_.scroll_anchoring || !(seen > 0))) return {};
-  for (const RenderObject* row = first_row(); row;) {
+  std::vector<Anchor> anchors;
+  Children rows;
+  for (RenderObject* row = last_child(); row; row = row->previous_sibling()) {
+    if (row != header_) rows.push_back(row);
+  }
+  while (!rows.empty()) {
+    const RenderObject* row = rows.back();
+    rows.pop_back();
     const double length = IsHorizontal() ? row->size().width : row->size().height;
     const double start = StartOf(*row);
     if (!(length > 0) || start + length <= seen || dynamic_cast<const RenderStickyHeader*>(row)) {
-      row = row->next_sibling();
       continue;
     }
+    if (start >= seen + main().view()) break;
     const auto* section = dynamic_cast<const RenderSection*>(row);
-    const RenderObject* inner = section ? section->FirstRowBehind(seen - start) : nullptr;
-    if (!inner) return {row, start - seen};
-    row = inner;
+    const Children inner = section ? section->RowsBehind(seen - start) : Children();
+    if (inner.empty()) anchors.push_back({row, start - seen});
+    rows.insert(rows.end(), inner.rbegin(), inner.rend());
   }
-  return {};
+  return anchors;
 }
 
 double RenderScrollView::StartOf(const RenderObject& row) const {
@@ -185,17 +198,18 @@ bool RenderScrollView::IsBelow(const RenderObject& row) const {
   return object;
 }
 
-void RenderScrollView::GoWhereScriptsWant() {
+void RenderScrollView::GoWhereScriptsWant(std::vector<Anchor>& anchors) {
   if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
     is_drag_ = false;
+    anchors.clear();
     if (!std::isnan(wanted->x)) x_.MoveTo(x_.Limit(wanted->x));
     if (!std::isnan(wanted->y)) y_.MoveTo(y_.Limit(wanted->y));
   }
-  GoToWantedRow();
+  GoToWantedRow(anchors);
 }
 
 // The row may have come with the same tick.
-void RenderScrollView::GoToWantedRow() {
+void RenderScrollView::GoToWantedRow(std::vector<Anchor>& anchors) {
   if (!wanted_row_) return;
   const WantedRow wanted = *wanted_row_;
   if (!IsBelow(*wanted.row) || (wanted.is_on_its_way && !main().IsMoving())) {
@@ -227,6 +241,7 @@ void RenderScrollView::GoToWantedRow() {
     StartAnimating();
   } else {
     main().MoveTo(main().Limit(target));
+    anchors = {{wanted.row, start - main().offset()}};
     wanted_row_.reset();
   }
 }
@@ -313,7 +328,14 @@ int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
 
 void RenderScrollView::AddInFront(ui::Ref<ui::SceneBuilder> scene) const {
   if (!props_.show_scrollbar || !bar_.IsSeen()) return;
-  const auto draw = [this](ui::Ref<ui::Canvas> canvas, Size) { bar_.Draw(canvas, x_, y_); };
+  const auto draw = [this](ui::Ref<ui::Canvas> canvas, Size size) {
+    if (props_.reverse) {
+      ui::Canvas_translate(canvas, IsHorizontal() ? size.width : 0,
+                           IsHorizontal() ? 0 : size.height);
+      ui::Canvas_scale(canvas, IsHorizontal() ? -1 : 1, IsHorizontal() ? 1 : -1);
+    }
+    bar_.Draw(canvas, x_, y_);
+  };
   Painter::DrawOnce(scene, draw, size());
 }
 
@@ -711,6 +733,7 @@ void RenderScrollView::ScrollTo(const ScrollToOptions& options) {
 }
 
 void RenderScrollView::ScrollIntoView(RenderObject& target, const ScrollIntoViewOptions& options) {
+  if (!IsBelow(target)) AskForLateRow(*this, target);
   wanted_row_ = {&target, options};
   MarkNeedsLayout();
 }
@@ -860,6 +883,11 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kScrollViewUpdateChildren, &RenderScrollView::UpdateChildren>();
   slots.On<Slot::kScrollViewGetScrollPosition, &RenderScrollView::Position>();
   slots.On<Slot::kScrollViewRefreshLazyChildren, &RenderScrollView::RefreshLateChildren>();
+  slots.On<Slot::kScrollViewSetComputeContentSizeCallback,
+           [](RenderScrollView& view, OnComputeContentSize handler) {
+             view.handlers().compute_content_size = handler;
+             view.MarkNeedsLayout();
+           }>();
   slots.On<Slot::kScrollViewSetScrollStartCallback, [](RenderScrollView& view, OnScroll handler) {
     view.listeners().scroll_start = handler;
   }>();

@@ -118,14 +118,16 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
     return header_ && first_child() == header_ ? header_->next_sibling() : first_child();
   }
   void LayOutRows();
-  Anchor FindAnchor() const;
+  // The rows that are seen, for the first one may leave.
+  std::vector<Anchor> FindAnchors() const;
   void StickHeaders();
   double StartOf(const RenderObject& row) const;  // along the content
   Point PlaceInContent(const RenderObject& row) const;
   Children FromBackToFront() const;
   bool IsBelow(const RenderObject& row) const;
-  void GoWhereScriptsWant();
-  void GoToWantedRow();
+  // What stays where it is from then on changes with it.
+  void GoWhereScriptsWant(std::vector<Anchor>& anchors);
+  void GoToWantedRow(std::vector<Anchor>& anchors);
 
   // The container that scripts have tied this one to, for its main way. All that it shares with the
   // container is how far that one has moved.

@@ -7,25 +7,32 @@
 namespace framework {
 
 // Where the rows of a list lie, as plain numbers: it knows no render objects. A row that nobody has
-// measured counts as long as the others are on average.
+// measured has an estimated length, which only changes behind the window.
 class Rows {
  public:
   struct Arrangement {
     size_t columns = 1;
-    bool masonry =
-        false;       // each goes to the shortest column, else those of a line are equally high
+    // Each goes to the shortest column and stays there once it is measured; else those of a line
+    // are equally high.
+    bool masonry = false;
     double gap = 0;  // between lines
+    bool operator==(const Arrangement&) const = default;
   };
 
   size_t size() const { return rows_.size(); }
-  void Resize(size_t count) { rows_.resize(count); }
+  void Resize(size_t count) { rows_.resize(count, {.length = average_}); }
   // The row at `index` is the one that was at `before[index]`; kNew: an unknown one.
   static constexpr size_t kNew = -1;
   void Rearrange(const std::vector<size_t>& before);
 
-  bool IsMeasured(size_t row) const { return rows_[row].length >= 0; }
-  void Measure(size_t row, float length) { rows_[row].length = length; }
-  float LengthOf(size_t row) const { return IsMeasured(row) ? rows_[row].length : average_; }
+  bool IsMeasured(size_t row) const { return rows_[row].is_measured; }
+  void Measure(size_t row, float length);
+  float LengthOf(size_t row) const { return rows_[row].length; }
+
+  // Those from `first` on are as long as all measured ones on average,
+  void Estimate(size_t first);
+  // or share what is left of the whole length.
+  void ShareRest(size_t first, double whole);
 
   // One walk over all of them. Answers the length of all.
   double Place(const Arrangement& arrangement);
@@ -36,13 +43,16 @@ class Rows {
 
  private:
   struct Row {
-    float length = -1;
+    float length = 0;
     unsigned column = 0;
     double start = 0;  // A float knows steps of 1/32 only at 500,000 points.
+    bool is_measured = false;
+    bool keeps_column = false;
   };
 
   std::vector<Row> rows_;
-  float average_ = 50;
+  float average_ = 50;  // of those that are measured
+  Arrangement arrangement_;
 };
 
 }  // namespace framework

@@ -75,6 +75,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     VisiblePart own = part;
     own.start = static_cast<float>(part.start - before - rows_.StartOf(i));
     own.across = width;
+    own.whole_length = nullptr;
     const float needed = row->LayoutPart(own);
     const float now = fixed_length() >= 0 ? fixed_length() : needed;
     has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
@@ -84,9 +85,15 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     rows_.Place(arrangement);
     const auto [first, last] = IsExact() ? std::pair<size_t, size_t>(0, rows_.size())
                                          : rows_.Within(near_start_, near_end_);
+    rows_.Estimate(last);
     for (size_t i = 0; i < headers_.size(); ++i) lay_out(headers_[i]);
+    for (const RenderObject* row : asked_for_) {
+      lay_out(static_cast<size_t>(std::ranges::find(objects_, row) - objects_.begin()));
+    }
     for (size_t i = first; i < last; ++i) lay_out(i);
   }
+  asked_for_.clear();
+  ShareRest(part, before + behind);
   const auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
   for (size_t i = 0; i < rows_.size(); ++i) {
     RenderObject* row = RowAt(i);
@@ -105,6 +112,16 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   SetSize(is_horizontal_ ? Size{all, part.across} : Size{part.across, all});
   MarkContentChanged();  // other rows are near
   return all;
+}
+
+// Scripts may know how long everything is.
+void RenderSection::ShareRest(const VisiblePart& part, float padding) {
+  if (!part.whole_length) return;
+  const auto [first, last] = rows_.Within(near_start_, near_end_);
+  if (first == last) return;
+  const double whole =
+      (*part.whole_length)(static_cast<int32_t>(first), static_cast<int32_t>(last - 1));
+  if (std::isfinite(whole)) rows_.ShareRest(last, whole - padding);
 }
 
 // Rows without height would bring all of them at once: the others come with the next frames.
@@ -128,13 +145,23 @@ void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects)
   }
   std::vector<size_t> before(objects.size(), Rows::kNew);
   headers_.clear();
+  // Of those that aren't mounted, only the number between two others counts.
+  size_t next = 0;
   for (size_t i = 0; i < objects.size(); ++i) {
     const auto found = known.find(objects[i]);
-    if (found != known.end()) before[i] = found->second;
+    if (found != known.end()) next = found->second;
+    const bool is_old =
+        found != known.end() || (!objects[i] && next < objects_.size() && !objects_[next]);
+    if (is_old) before[i] = next++;
     if (objects[i] && IsHeader(*objects[i])) headers_.push_back(i);
   }
   objects_ = std::move(objects);
   rows.Rearrange(before);
+}
+
+void RenderSection::AskFor(const RenderObject& row) {
+  asked_for_.push_back(&row);
+  MarkNeedsLayout();
 }
 
 double RenderSection::StartOf(const RenderObject& row) const {
@@ -154,12 +181,13 @@ Children RenderSection::SeenRows() const {
   return rows;
 }
 
-const RenderObject* RenderSection::FirstRowBehind(double start) const {
-  for (const RenderObject* row : SeenRows()) {
+Children RenderSection::RowsBehind(double start) const {
+  Children rows = SeenRows();
+  std::erase_if(rows, [&](const RenderObject* row) {
     const double length = is_horizontal_ ? row->size().width : row->size().height;
-    if (length > 0 && StartOf(*row) + length > start) return row;
-  }
-  return nullptr;
+    return !(length > 0) || StartOf(*row) + length <= start;
+  });
+  return rows;
 }
 
 void RenderSection::Paint(Painter& painter) {
@@ -209,6 +237,11 @@ class LateList final : public RenderSection {
   void Refresh() {
     has_changed_ = true;
     MarkNeedsLayout();
+  }
+  bool Has(const RenderObject& row) const {
+    size_t index = 0;
+    while (index < late_.size() && late_.At(index) != &row) ++index;
+    return index < late_.size();
   }
 
  private:
@@ -345,6 +378,23 @@ void DeclareItem(Slots& slots) {
 vm::Value NewLateList(Peer container, LateChildren::Mount mount, vm::Value rows,
                       const Style& style) {
   return ToHeap(std::make_unique<LateList>(container, mount, rows, style));
+}
+
+void AskForLateRow(RenderObject& below, RenderObject& object) {
+  const RenderObject* row = &object;
+  while (row->parent()) row = row->parent();
+  std::vector<RenderObject*> objects{&below};
+  while (!objects.empty()) {
+    RenderObject* next = objects.back();
+    objects.pop_back();
+    if (next == row) return;  // It has a place.
+    auto* list = dynamic_cast<LateList*>(next);
+    if (list && list->Has(*row)) {
+      list->Refresh();
+      return list->AskFor(*row);
+    }
+    for (RenderObject* child : next->children()) objects.push_back(child);
+  }
 }
 
 void RefreshLateList(RenderObject& list) {

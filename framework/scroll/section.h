@@ -34,8 +34,10 @@ class RenderSection : public RenderObject {
     MarkNeedsPaint();
   }
 
-  // The first one near the window that reaches beyond this point; null: none. No header.
-  const RenderObject* FirstRowBehind(double start) const;
+  // This row gets its box with the next layout, wherever it lies.
+  void AskFor(const RenderObject& row);
+  // Those near the window that reach beyond this point, but for headers.
+  Children RowsBehind(double start) const;
 
  protected:
   // The rows as they are now; lengths of those that are still there stay.
@@ -55,12 +57,14 @@ class RenderSection : public RenderObject {
  private:
   size_t ColumnCount(float across) const;
   bool MayMeasure();
+  void ShareRest(const VisiblePart& part, float padding);
   double StartOf(const RenderObject& row) const;
   Children SeenRows() const;
 
   Style style_;
   Rows rows_;
   std::vector<const RenderObject*> objects_;  // of the rows, only compared
+  std::vector<const RenderObject*> asked_for_;
   std::vector<size_t> headers_;               // rows that are seen from anywhere in the section
   bool is_horizontal_ = false, is_reversed_ = false, first_on_top_ = false;
   double near_start_ = 0, near_end_ = 0;
@@ -75,6 +79,11 @@ bool HasSections(const RenderObject& object);
 // A list whose rows the renderer mounts when it is asked for them.
 vm::Value NewLateList(Peer container, ObjectOrNull (*mount)(Peer, int32_t), vm::Value rows,
                       const RenderSection::Style& style);
+
+// Rows are mounted in idle time, but have no place before somebody comes near or asks. If this
+// object lies in such a row of a list below the other one, it has a place and a box after the next
+// layout.
+void AskForLateRow(RenderObject& below, RenderObject& object);
 
 // The renderer has changed its list.
 void RefreshLateList(RenderObject& list);

@@ -472,7 +472,7 @@ ObjectOrNull ListViewMountChild(Peer node, int32_t index) {
   return node->window.mount_child(index);
 }
 ObjectOrNull GridViewMountChild(Peer, int32_t) { return Dart_Null(); }
-ObjectOrNull ScrollViewMountChild(Peer, int32_t) { return Dart_Null(); }
+ObjectOrNull ScrollViewMountChild(Peer list, int32_t index) { return list->MountRow(index); }
 
 void SetCurrentDartIsolate(RuntimeHolder*) {}
 void InitializeUITaskRunner(RuntimeHolder*) {}

@@ -220,6 +220,9 @@ class Widget {
   void Insert(Widget& child, Widget* before);
   void Remove(Widget& child);
 
+  // Of a list whose rows are mounted late: the framework needs this one.
+  virtual Dart_Handle MountRow(int32_t /*index*/) { return Dart_Null(); }
+
   // A layout pass, as the renderer has one.
   void CalculateLayout(float width, float height);
 
