@@ -75,6 +75,7 @@ void RenderScrollView::Layout(Size size) {
     if (!has_sections_ || main().offset() == seen) break;
   }
   holds_position_ = false;
+  prelayout_ = 0;
   StickHeaders();
   if (std::exchange(is_new_, false)) {
     if (props_.refresher_triggered) Refresh(true, 0, "");
@@ -102,7 +103,7 @@ void RenderScrollView::LayOutRows() {
   };
   const VisiblePart part{.length = horizontal ? size().width : size().height,
                          .before = reach,
-                         .behind = reach,
+                         .behind = reach + prelayout_,
                          .across = std::max(across, 0.f),
                          .horizontal = horizontal,
                          .reversed = props_.reverse,
@@ -741,6 +742,10 @@ void RenderScrollView::HoldPosition() {
   Stop();
   holds_position_ = true;
 }
+void RenderScrollView::Prelayout(double extent) {
+  prelayout_ = extent > 0 ? std::min(static_cast<float>(extent), kMostReach) : 0;
+  MarkNeedsLayout();
+}
 void RenderScrollView::SetDisableClip(bool disable) {
   props_.disable_clip = disable;
   MarkLayerChanged();
@@ -868,6 +873,7 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kScrollViewSetScrollWithAnimation, &RenderScrollView::SetAnimated>();
   slots.On<Slot::kScrollViewScrollTo, &RenderScrollView::ScrollTo>();
   slots.On<Slot::kScrollViewScrollIntoView, &RenderScrollView::ScrollIntoView>();
+  slots.On<Slot::kScrollViewPrelayout, &RenderScrollView::Prelayout>();
   slots.On<Slot::kScrollViewHoldPosition, &RenderScrollView::HoldPosition>();
   slots.On<Slot::kScrollViewSetDisableClip, &RenderScrollView::SetDisableClip>();
   slots.On<Slot::kScrollViewSetScrollThreshold,
@@ -885,7 +891,7 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kScrollViewRefreshLazyChildren, &RenderScrollView::RefreshLateChildren>();
   slots.On<Slot::kScrollViewSetComputeContentSizeCallback,
            [](RenderScrollView& view, OnComputeContentSize handler) {
-             view.handlers().compute_content_size = handler;
+             view.listeners().compute_content_size = handler;
              view.MarkNeedsLayout();
            }>();
   slots.On<Slot::kScrollViewSetScrollStartCallback, [](RenderScrollView& view, OnScroll handler) {

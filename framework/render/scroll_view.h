@@ -66,6 +66,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void ScrollIntoView(RenderObject& target, const ScrollIntoViewOptions& options);
   // Whatever moves stops, and what one sees stays, even at the start.
   void HoldPosition();
+  // The next layout reaches this much further behind the window.
+  void Prelayout(double extent);
   void SetAnimated(bool animated) { props_.scroll_with_animation = animated; }
   DOMScrollPosition Position();
   void RefreshLateChildren();
@@ -170,6 +172,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   };
   std::optional<WantedRow> wanted_row_;  // the same
   bool holds_position_ = false;
+  float prelayout_ = 0;
   double pulled_ = 0;          // how far a finger has pulled the container past its end
   bool was_led_ = false;       // by a scroll view in it, since the last frame
   bool leaves_drags_ = false;  // that one moves both

@@ -299,8 +299,10 @@ class RenderBuilder final : public RenderSection {
     count_ = std::clamp(count, 0, kMostRows);
     MarkNeedsLayout();
   }
+  // A dynamic one measures its rows in any case.
+  void SetDynamic(bool is_dynamic) { is_dynamic_ = is_dynamic; }
   void SetFixedLength(double length) {
-    fixed_length_ = length > 0 ? static_cast<float>(length) : -1;
+    fixed_length_ = length > 0 && !is_dynamic_ ? static_cast<float>(length) : -1;
     MarkNeedsLayout();
   }
 
@@ -345,6 +347,7 @@ class RenderBuilder final : public RenderSection {
   const BuilderHandlers handlers_;
   int32_t count_ = 0;
   float fixed_length_ = -1;
+  bool is_dynamic_ = false;
   std::unordered_map<int32_t, RenderItem*> items_;  // as of the last layout; children, all of them
   std::unordered_set<int32_t> asked_for_;
 };
@@ -427,7 +430,8 @@ void DeclareSections(Slots& slots) {
     auto builder = std::make_unique<RenderBuilder>(
         peer, Style{.padding = list.padding, .background = list.background}, list.child_count,
         handlers, items);
-    if (!list.dynamic) builder->SetFixedLength(list.child_height);
+    builder->SetDynamic(list.dynamic);
+    builder->SetFixedLength(list.child_height);
     return builder;
   }>();
   slots.On<Slot::kUpdateListBuilderChildCount, &RenderBuilder::SetCount>();

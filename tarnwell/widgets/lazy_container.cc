@@ -60,6 +60,7 @@ void LazyMountableContainerWidget::TellChildren() {
   while (length > index) Dart_GrowableListRemoveAt_DL(children_list_, --length);
   ForceUpdateLazyMountContainer();
   DidHandOverChildren();
+  prelayout_notifier_.SchedulePrelayoutIfNeeded(*this);
 }
 
 // --- Mounting ---
@@ -76,6 +77,12 @@ ObjectOrNull LazyMountableContainerWidget::MountChild(Widget& child, int32_t ind
   child.told_in = this;
   Dart_GrowableListSetAt_DL(children_list_, index, child.persistent_handle(), true);
   return child.object();
+}
+
+bool LazyMountableContainerWidget::WaitsForChildren() const {
+  const Widget* child = MountsChildrenLater() ? first_child() : nullptr;
+  while (child && child->IsMounted()) child = child->next_sibling();
+  return child;
 }
 
 void LazyMountableContainerWidget::RunWhenAllAreMounted(base::Closure callback) {

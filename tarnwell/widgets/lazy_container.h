@@ -11,6 +11,18 @@
 
 namespace tarnwell {
 
+class LazyMountableContainerWidget;
+
+// Tells the scroll view around a container how many children that has got, so that it can lay them
+// out before somebody scrolls there.
+class ScrollViewPrelayoutNotifier {
+ public:
+  void SchedulePrelayoutIfNeeded(LazyMountableContainerWidget& container);
+
+ private:
+  int32_t seen_children_ = 0;
+};
+
 // A container whose children may be too many to mount at once. The framework has a growable list
 // with an entry for each, null until that one is mounted: in the window's idle time, or when the
 // framework asks for it.
@@ -34,6 +46,7 @@ class LazyMountableContainerWidget : public Widget {
   ObjectOrNull MountChildAt(int32_t index);
   // In the window's idle time: some of them. Whether to be called again.
   bool MountInIdleTime(base::TimePoint deadline);
+  bool WaitsForChildren() const;
   // As soon as all children are mounted: the next time when that is so.
   void RunWhenAllAreMounted(base::Closure callback);
 
@@ -42,6 +55,10 @@ class LazyMountableContainerWidget : public Widget {
 
   // For its mount, once.
   List LazyChildrenList();
+  template <class W>
+  static base::WeakPtr<W> Weak(W& widget) {
+    return widget.weak_factory_.GetWeakPtr(&widget);
+  }
   // Has the framework look at the list again.
   virtual void ForceUpdateLazyMountContainer() = 0;
 
@@ -55,6 +72,7 @@ class LazyMountableContainerWidget : public Widget {
   base::RefPtr<Widget> next_to_mount_;
   int32_t next_index_ = 0;
   std::deque<base::Closure> waiting_callbacks_;
+  ScrollViewPrelayoutNotifier prelayout_notifier_;
   base::WeakPtrFactory weak_factory_;
 };
 

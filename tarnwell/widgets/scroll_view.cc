@@ -1,6 +1,8 @@
 #include "tarnwell/widgets/scroll_view.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/renderer/dart_api_dl.h"
@@ -10,6 +12,11 @@
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
+
+namespace {
+constexpr uint8_t kCustom = 3;  // a type
+constexpr double kMostPrelayout = 2000;
+}  // namespace
 
 ScrollView::ScrollView(WidgetManager& chain, Props given, const ScrollViewHandlers& listeners,
                        base::WeakPtr<Runtime> runtime, GestureHandlers gesture_handlers)
@@ -95,24 +102,35 @@ void ScrollView::ApplyScrollTo(const ScrollToOptions& options) {
   if (IsMounted()) context().slots.Call<Slot::kScrollViewScrollTo>(object(), options);
 }
 
-bool ScrollView::HasUnmountedRows() const {
-  for (const Widget* child = first_child(); child; child = child->next_sibling()) {
-    if (!child->IsMounted()) return true;
+void ScrollView::RunNowOrOnIdleMountCompleted(std::function<void(ScrollView&)> task) {
+  std::vector<LazyMountableContainerWidget*> waiting;
+  if (WaitsForChildren()) waiting.push_back(this);
+  for (Widget* widget = props.type == kCustom ? first_child() : nullptr; widget;) {
+    auto* list = dynamic_cast<LazyMountableContainerWidget*>(widget);
+    if (list && list->WaitsForChildren()) waiting.push_back(list);
+    if (widget->first_child()) {
+      widget = widget->first_child();
+      continue;
+    }
+    while (widget != this && !widget->next_sibling()) widget = widget->parent();
+    widget = widget == this ? nullptr : widget->next_sibling();
   }
-  return false;
+  if (waiting.empty()) return task(*this);
+  const auto done = [self = Weak(*this), left = std::make_shared<size_t>(waiting.size()),
+                     task = std::move(task)] {
+    if (--*left > 0) return;
+    if (const auto view = self.Lock()) task(*view);
+  };
+  for (LazyMountableContainerWidget* list : waiting) list->RunWhenAllAreMounted(done);
 }
 
 void ScrollView::ApplyScrollIntoView(YogaNode& target, const ScrollIntoViewOptions& options) {
   if (!IsMounted()) return;
-  const auto scroll = [this, row = base::RefPtr<YogaNode>(&target), options] {
-    if (!IsMounted() || !row->IsMounted()) return;
-    context().slots.Call<Slot::kScrollViewScrollIntoView>(object(), row->object(), options);
-  };
-  if (is_list_ && HasUnmountedRows()) {
-    RunWhenAllAreMounted(scroll);
-  } else {
-    scroll();
-  }
+  RunNowOrOnIdleMountCompleted([row = base::RefPtr<YogaNode>(&target), options](ScrollView& view) {
+    if (!view.IsMounted() || !row->IsMounted()) return;
+    view.context().slots.Call<Slot::kScrollViewScrollIntoView>(view.object(), row->object(),
+                                                               options);
+  });
 }
 
 void ScrollView::HoldPosition() {
@@ -143,6 +161,44 @@ void ScrollView::RequestRefresherTwoLevel(bool open, int32_t duration_ms,
     TARNWELL_LOG(kWarning)
         << "scrollView widget has not been mounted, requestRefresherTwoLevel fail";
   }
+}
+
+// --- Rows that come are laid out ahead -------------------------------------------------------
+
+void ScrollViewPrelayoutNotifier::SchedulePrelayoutIfNeeded(
+    LazyMountableContainerWidget& container) {
+  const int32_t more =
+      container.child_count() - std::exchange(seen_children_, container.child_count());
+  if (more <= 0) return;
+  Widget* widget = &container;
+  while (widget && widget->type() != WidgetType::kScrollView) widget = widget->parent();
+  if (widget) static_cast<ScrollView*>(widget)->SchedulePrelayout(more);
+}
+
+void ScrollView::SchedulePrelayout(int32_t new_children) {
+  if (!props.prelayout_enabled) return;
+  children_to_prelay_ += new_children;
+  if (prelayout_scheduled_ || children_to_prelay_ < props.prelayout_threshold) return;
+  prelayout_scheduled_ = true;
+  RunNowOrOnIdleMountCompleted([](ScrollView& view) { view.PrelayoutInIdleTime(); });
+}
+
+void ScrollView::PrelayoutInIdleTime() {
+  const std::shared_ptr<Window> window = context().window.window.lock();
+  if (!window) return;
+  window->animator().ScheduleIdleCallback([self = Weak(*this)](base::TimePoint) {
+    const auto view = self.Lock();
+    if (!view) return false;
+    view->prelayout_scheduled_ = false;
+    const double extent = std::min(static_cast<double>(view->props.prelayout_estimated_extent) *
+                                       std::exchange(view->children_to_prelay_, 0),
+                                   kMostPrelayout);
+    view->context().window.RunInIsolate([&](Window&) {
+      if (!view->IsMounted()) return;
+      view->context().slots.Call<Slot::kScrollViewPrelayout>(view->object(), extent);
+    });
+    return false;
+  });
 }
 
 DOMScrollPosition ScrollView::GetScrollPosition() const {

@@ -32,7 +32,8 @@ class ScrollView final : public LazyMountableContainerWidget {
   // --- What scripts and worklets ask for ---
 
   void ApplyScrollTo(const ScrollToOptions& options);
-  // As soon as all rows are there.
+  // As soon as all rows are there, also those of the lists in it.
+  void RunNowOrOnIdleMountCompleted(std::function<void(ScrollView&)> task);
   void ApplyScrollIntoView(YogaNode& target, const ScrollIntoViewOptions& options);
   void HoldPosition();
   void RequestRefresherRefresh(bool open, int32_t duration_ms, const std::string& easing);
@@ -51,6 +52,9 @@ class ScrollView final : public LazyMountableContainerWidget {
     context().slots.Call<slot>(object(), Handlers().*handler);
   }
 
+  // The containers in it have got so many children.
+  void SchedulePrelayout(int32_t new_children);
+
   // Null without any.
   WorkletEvents* worklets() const;
 
@@ -62,12 +66,14 @@ class ScrollView final : public LazyMountableContainerWidget {
   void ForceUpdateLazyMountContainer() override;
   // Those of the scripts, and in their places those of worklets.
   ScrollViewHandlers Handlers() const;
-  bool HasUnmountedRows() const;
+  void PrelayoutInIdleTime();
   ObjectOrNull HeaderObject() const;
 
   const bool is_list_;
   ScrollViewHandlers listeners_;
   const base::WeakPtr<Runtime> runtime_;
+  int32_t children_to_prelay_ = 0;
+  bool prelayout_scheduled_ = false;
 };
 
 }  // namespace tarnwell

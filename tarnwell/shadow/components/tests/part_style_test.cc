@@ -5,9 +5,7 @@
 #include <vector>
 
 #include "tarnwell/css/developer_log.h"
-#include "tarnwell/shadow/node_factory.h"
-#include "tarnwell/shadow/tests/script_call_double.h"
-#include "tarnwell/widgets/tests/widget_document.h"
+#include "tarnwell/shadow/tests/element_test.h"
 
 namespace tarnwell {
 namespace {
@@ -15,40 +13,6 @@ namespace {
 using binding::PlainJSValue;
 using testing::ElementsAre;
 using testing::StartsWith;
-
-class ElementTest : public testing::Test {
- protected:
-  ElementTest(std::string_view tag, std::string_view id)
-      : element(NodeFactory::Create(base::AtomString::FromUtf8("empty"),
-                                    base::AtomString::FromUtf8(tag), page.tree())) {
-    node().SetId(base::AtomString::FromUtf8(id));
-    page.root().AppendChild(node());
-    page.Update();
-  }
-
-  ShadowNode& node() { return static_cast<ShadowNode&>(*element); }
-
-  // As a script does it; an Error as its message.
-  std::string Call(std::string_view name, std::vector<PlainJSValue> arguments) {
-    for (const auto& members : node().script_class()->members) {
-      for (const binding::ScriptMember& member : members) {
-        if (member.name != name) continue;
-        binding::ScriptCallDouble call(&node(), std::move(arguments));
-        if (call.count() < member.least) return member.message;
-        try {
-          member.call(call);
-        } catch (const binding::ScriptError& error) {
-          return error.message;
-        }
-        return "";
-      }
-    }
-    return "no such member";
-  }
-
-  WidgetDocument page;
-  const base::RefPtr<Node> element;
-};
 
 class PickerViewColumnTest : public ElementTest {
  protected:
