@@ -166,7 +166,7 @@ std::string PlainKernel::Build() {
   const uint32_t source = kernel.size() - sources;
   for (const std::string text : {"package:app/update.dart", "", "package:app/update.dart"}) {
     kernel += UInt(text.size()) + text;
-    if (text.empty()) kernel += UInt(2) + UInt(0) + UInt(4);  // where lines start
+    if (text.empty()) kernel += has_lines ? UInt(2) + UInt(0) + UInt(4) : UInt(0);
   }
   kernel += U32(source);
   const uint32_t constants = kernel.size();

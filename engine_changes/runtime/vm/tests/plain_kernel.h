@@ -86,6 +86,8 @@ class PlainKernel {
 
   std::string Build();
 
+  bool has_lines = true;  // whether it tells where the lines of its script start
+
  private:
   Bytes FieldBytes(const std::vector<std::string>& owner, const Field& field, uint32_t offset);
   Bytes ProcedureBytes(const std::vector<std::string>& owner, const Procedure& procedure,

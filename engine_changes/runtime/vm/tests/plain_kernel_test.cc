@@ -251,6 +251,20 @@ TEST_F(PlainKernelTest, ClassesGainFields) {
   EXPECT_EQ("5", Text(Dart_GetField(NewCounter(1), "step")));
 }
 
+// An update needn't repeat what is known of a script.
+TEST_F(PlainKernelTest, ScriptsAreTakenFromEarlierKernels) {
+  P earlier;
+  earlier.Library(kExtra);
+  ASSERT_FALSE(Dart_IsError(Load(earlier.Build())));
+  P k;
+  k.has_lines = false;
+  P::Field field{"title"};
+  field.expression = P::Tag(20);
+  k.Library(kMain).fields.push_back(field);
+  EXPECT_FALSE(Apply(k));
+  EXPECT_THAT(report, HasSubstr("package:app/update.dart:2:6: Unexpected tag 20"));
+}
+
 TEST_F(PlainKernelTest, MembersAreCountedOnce) {
   P k;
   for (const char* url : {kMain, kObjects}) {
