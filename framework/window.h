@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "engine/vm/include/stack.h"
 #include "framework/input/focus.h"
 #include "framework/input/pointers.h"
 #include "framework/render/intersections.h"
@@ -74,19 +75,23 @@ class Window : public vm::NativeObject {
   // Of this frame.
   TimePoint now() const { return now_; }
 
-  // Painting and hit test go down the tree by recursion: no further than this.
+  // Painting and hit test go down the tree by recursion: no further than this, and than the stack
+  // allows.
   class Deeper {
    public:
     explicit Deeper(Window& window) : window_(window) { ++window_.depth_; }
     ~Deeper() { --window_.depth_; }
-    explicit operator bool() const { return window_.depth_ <= kDeepest || window_.TooDeep(); }
+    explicit operator bool() const {
+      return (window_.depth_ <= kDeepest && vm::HasStackFor(kStackOfPainting)) || window_.TooDeep();
+    }
 
    private:
     Window& window_;
   };
 
  private:
-  static constexpr int kDeepest = 8'000;  // objects; a layout node has at least two
+  static constexpr int kDeepest = 8'000;                  // objects; a layout node has at least two
+  static constexpr size_t kStackOfPainting = 128 * 1024;  // of one object, with its handlers
   static constexpr int kLayoutRounds = 4;
 
   struct Waiting {

@@ -4,6 +4,7 @@
 #include <boost/container/small_vector.hpp>
 
 #include "engine/vm/exceptions.h"
+#include "engine/vm/include/stack.h"
 #include "engine/vm/lib/future.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
@@ -39,6 +40,11 @@ void CheckNativeStack() {
       [[unlikely]] {
     ThrowError(kStackOverflowErrorClass, "Stack overflow.");
   }
+}
+
+bool HasStackFor(size_t bytes) {
+  return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >
+         Thread::Current().stack_limit + bytes;
 }
 
 void CheckStack(Thread& thread, IsolateGroup& group) {

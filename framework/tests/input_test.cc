@@ -73,6 +73,7 @@ TEST(InputTest, ACursorThatBlinksPaintsNothing) {
   Fixture fixture;
   Window& window = fixture.window;
   const int before = window.frames_drawn;
+  const base::TimePoint start = base::TimePoint::Now();
   std::vector<bool> lit;
   // Its clock must not run ahead of that of the machine.
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -88,7 +89,9 @@ TEST(InputTest, ACursorThatBlinksPaintsNothing) {
     lit.push_back(window.At(1, 30) == 0xFF000000);
   }
   EXPECT_GE(window.frames_drawn - before, 3);
-  EXPECT_LE(window.frames_drawn - before, 6);
+  // A busy machine takes longer.
+  const auto half_seconds = (base::TimePoint::Now() - start) / std::chrono::milliseconds(500);
+  EXPECT_LE(window.frames_drawn - before, half_seconds + 2);
   for (size_t i = 1; i < lit.size(); ++i) EXPECT_NE(lit[i - 1], lit[i]) << i;
 }
 

@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <cstdlib>
 #include <deque>
 
@@ -367,22 +369,48 @@ TEST(PageTest, AMaskHidesItsBoxUntilItIsReady) {
   }
 }
 
-TEST(PageTest, TooDeepElementsEndWithOneError) {
+// As much stack as threads may have.
+void RunOnSmallStack(const std::function<void()>& test) {
+  constexpr size_t kSmall = 1024 * 1024;
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setstacksize(&attributes, kSmall);
+  pthread_t thread;
+  const auto run = [](void* test) -> void* {
+    (*static_cast<const std::function<void()>*>(test))();
+    return nullptr;
+  };
+  ASSERT_EQ(0,
+            pthread_create(&thread, &attributes, run, const_cast<std::function<void()>*>(&test)));
+  pthread_join(thread, nullptr);
+  pthread_attr_destroy(&attributes);
+}
+
+// The lowest ones are left out, but nothing ends.
+TEST(PageTest, ElementsMayLieDeepInEachOther) {
   if (std::getenv("VM_TEST_FLAGS")) GTEST_SKIP() << "takes long with a collection at each step";
-  Window window;
-  std::deque<Element> elements;
-  for (int i = 0; i < 3000; ++i) {
-    Element& element = elements.emplace_back(window);
-    element.Width(100).Height(100).Color(i < 1000 ? kRed : i < 2000 ? kGreen : kBlue);
-    if (i > 0) elements[i - 1].Append(element);
+  for (const bool has_layers : {false, true}) {
+    RunOnSmallStack([&] {
+      Window window;
+      std::deque<Element> elements;
+      for (int i = 0; i < 1500; ++i) {
+        Element& element = elements.emplace_back(window);
+        element.Width(100).Height(100).Color(kRed).Gestures({});
+        if (has_layers) element.Opacity(0.99).Clip(0);
+        if (i > 0) elements[i - 1].Append(element);
+      }
+      for (auto element = elements.rbegin(); element != elements.rend(); ++element) {
+        element->Mount();
+      }
+      errors.clear();
+      window.Show(elements[0]);
+      window.Settle();
+      EXPECT_EQ(kRed, window.At(50, 50));
+      EXPECT_TRUE(window.Call<Slot::kHitTest>(50.0, 50.0));
+      EXPECT_LE(errors.size(), 1u);
+      errors.clear();
+    });
   }
-  errors.clear();
-  window.Show(elements[0]);
-  window.Settle();
-  EXPECT_EQ(kBlue, window.At(50, 50));
-  EXPECT_TRUE(window.Call<Slot::kHitTest>(50.0, 50.0));
-  EXPECT_EQ(1u, errors.size());
-  errors.clear();
 }
 
 }  // namespace
