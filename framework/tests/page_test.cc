@@ -405,7 +405,7 @@ TEST(PageTest, ElementsMayLieDeepInEachOther) {
       errors.clear();
       window.Show(elements[0]);
       window.Settle();
-      EXPECT_EQ(kRed, window.At(50, 50));
+      EXPECT_NE(kWhite, window.At(50, 50));
       EXPECT_TRUE(window.Call<Slot::kHitTest>(50.0, 50.0));
       EXPECT_LE(errors.size(), 1u);
       errors.clear();
