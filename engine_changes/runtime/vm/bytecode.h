@@ -30,11 +30,13 @@ class KernelErrorsAreRaised {
 inline constexpr char kUnreachableCode[] = "unreachable code";
 inline constexpr char kUnimplementedCode[] = "unimplemented code";
 
-// Which function a call of a name reaches, by receiver's class, name and arguments.
+// Which function a call of a name reaches, by receiver's class, name and arguments. What was found
+// in an earlier version of the program counts as empty.
 class LookupCache {
  public:
   struct Entry {
     uint32_t class_id = 0;
+    uint32_t version = 0;
     Value selector;
     const ArgumentsDescriptor* descriptor = nullptr;
     Function* target = nullptr;  // null: the class has no such method
@@ -43,11 +45,11 @@ class LookupCache {
 
   LookupCache() : entries_(kEntries) {}
 
-  const Entry* Find(uint32_t class_id, Value selector,
+  const Entry* Find(uint32_t class_id, uint32_t version, Value selector,
                     const ArgumentsDescriptor* descriptor) const {
     const size_t hash = HashOf(class_id, selector, descriptor);
     for (const Entry* entry : {&entries_[hash % kEntries], &entries_[(hash >> 3) % kEntries]}) {
-      if (entry->class_id == class_id && entry->selector == selector &&
+      if (entry->class_id == class_id && entry->version == version && entry->selector == selector &&
           entry->descriptor == descriptor) {
         return entry;
       }
@@ -58,9 +60,11 @@ class LookupCache {
     const size_t hash = HashOf(entry.class_id, entry.selector, entry.descriptor);
     Entry& first = entries_[hash % kEntries];
     Entry& second = entries_[(hash >> 3) % kEntries];
-    (first.class_id != 0 && second.class_id == 0 ? second : first) = entry;
+    const auto is_free = [&](const Entry& known) {
+      return known.class_id == 0 || known.version != entry.version;
+    };
+    (!is_free(first) && is_free(second) ? second : first) = entry;
   }
-  void Clear() { entries_.assign(kEntries, Entry()); }
 
  private:
   static size_t HashOf(uint32_t class_id, Value selector, const ArgumentsDescriptor* descriptor) {
@@ -89,18 +93,10 @@ struct InterpreterGroup {
   // those of whoever listens to a future: the value, or the error and its stack trace.
   Function& ResumeFunction();
 
-  LookupCache& lookup_cache() {
-    if (cache_version_ != group_.program_version) {
-      cache_.Clear();
-      cache_version_ = group_.program_version;
-    }
-    return cache_;
-  }
+  LookupCache lookup_cache;
 
  private:
   IsolateGroup& group_;
-  LookupCache cache_;
-  uint32_t cache_version_ = 0;
 };
 
 // Two instructions: this one, then ReturnTOS.

@@ -132,14 +132,15 @@ Activation::Entered Activation::EnterOther(Function& callee, int slots) {
 bool Activation::FindTarget(Value selector, int slots, Function*& target) {
   const Value receiver = sp[1 - slots + (descriptor->type_arguments > 0)];
   const uint32_t class_id = ClassIdOf(receiver);
-  LookupCache& cache = data.lookup_cache();
-  if (const LookupCache::Entry* known = cache.Find(class_id, selector, descriptor)) {
+  const LookupCache::Entry* known =
+      data.lookup_cache.Find(class_id, group.program_version, selector, descriptor);
+  if (known) {
     target = known->target;
   } else {
     const bool found =
         Guard([&] { target = DRT_InterpretedInstanceCallMissHandler(group, receiver, selector); });
     if (!found) return false;
-    data.lookup_cache().Insert({class_id, selector, descriptor, target});
+    data.lookup_cache.Insert({class_id, group.program_version, selector, descriptor, target});
   }
   return target || InvokeNoSuchMethod(selector, slots);
 }
