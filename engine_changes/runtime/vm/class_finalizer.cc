@@ -129,7 +129,8 @@ void ClassFinalizer::LayOut(IsolateGroup& group, Class& klass) {
   if (words > kMostWords) {
     RaiseCompilationError(ToText(klass.value(), group.classes) + " has too many fields.");
   }
-  klass.instance_words = static_cast<uint16_t>(words);
+  // The class with a library's own members has no instances.
+  klass.instance_words = superclass ? static_cast<uint16_t>(words) : 0;
   klass.initial_words =
       initial_words.empty() ? Value() : NewArrayOf(group.heap, initial_words).value();
 }

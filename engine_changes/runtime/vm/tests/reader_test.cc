@@ -199,6 +199,8 @@ TEST_F(ReaderTest, UnsoundCodeIsRefused) {
        }},
       {"refers to a constant of another kind",
        [](K& k, C& c) { c.Entry(0).Allocate(k.Int(5)).ReturnTOS(); }},
+      {"Class '' has no instances.",
+       [](K& k, C& c) { c.Entry(0).Allocate(k.Object(k.ClassOf(kExtra, ""))).ReturnTOS(); }},
       {"passes a wrong number of arguments",
        [](K& k, C& c) {
          c.Entry(0).PushNull().DirectCall(
