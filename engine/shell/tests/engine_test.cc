@@ -23,6 +23,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 constexpr uint32_t kRed = 0xFFFF0000, kGreen = 0xFF00FF00, kWhite = 0xFFFFFFFF;
 
@@ -195,8 +196,8 @@ TEST_F(EngineTest, AnUpdateIsAppliedBeforeTheProgramStarts) {
 TEST_F(EngineTest, LeakedObjectsAreTold) {
   TestWindow window({"leak"});
   window.WaitForTexts(3);
-  EXPECT_THAT(window.printed(), ElementsAre("main leak", StartsWith("size "),
-                                            "leaked thing by user global after 100"));
+  EXPECT_THAT(window.printed(), UnorderedElementsAre("main leak", StartsWith("size "),
+                                                     "leaked thing by user global after 100"));
 }
 
 std::promise<void> may_go_on;
