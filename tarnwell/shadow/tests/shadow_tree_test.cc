@@ -98,6 +98,19 @@ TEST_F(ShadowTreeTest, ChangesDuringAnUpdateMakeTheNextOne) {
   EXPECT_EQ(WidthOf(*page), 3);
 }
 
+TEST_F(ShadowTreeTest, TasksForTheEndOfAnUpdateMayAddOthers) {
+  Start();
+  std::string order;
+  on_end_pass = [&] { order += "pass "; };
+  tree->AddRenderCompletionTask([&] {
+    order += "1 ";
+    tree->AddRenderCompletionTask([&] { order += "2"; });
+  });
+  SetStyle(*page, "width:1px");
+  RunTasks();
+  EXPECT_EQ(order, "pass 1 2");
+}
+
 TEST_F(ShadowTreeTest, UITasksRunInOrderAfterTheUpdate) {
   Start();
   std::string order;
