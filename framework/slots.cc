@@ -1,6 +1,6 @@
 #include "framework/slots.h"
 
-#include "framework/render/unfinished.h"
+#include "framework/render/render_object.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -23,7 +23,7 @@ struct Default<slot, std::type_identity<Result(Words...)>> {
 
   static Given<Result> Call(Given<Words>... arguments) {
     if constexpr (kName.starts_with("Mount")) {
-      return vm::HandleOf(ToHeap(MakeUnfinished(arguments...)));
+      return vm::HandleOf(ToHeap(std::make_unique<RenderObject>()));
     } else if constexpr (std::is_same_v<Result, Size>) {
       return LeastSize(arguments...);
     } else if constexpr (!std::is_void_v<Result>) {
@@ -32,48 +32,16 @@ struct Default<slot, std::type_identity<Result(Words...)>> {
   }
 
  private:
-  static std::unique_ptr<RenderObject> MakeUnfinished(Given<Words>... arguments) {
-    if constexpr (kName == "MountListView" || kName == "MountGridView" ||
-                  kName == "MountScrollView") {
-      constexpr LateChildren::Mount mount = kName == "MountListView"   ? ListViewMountChild
-                                            : kName == "MountGridView" ? GridViewMountChild
-                                                                       : ScrollViewMountChild;
-      const std::tuple<Given<Words>...> all(arguments...);
-      const vm::Value list = vm::ValueOf(std::get<sizeof...(Words) - 1>(all));
-      return std::make_unique<Unfinished>(ReadList<RenderObject>(list),
-                                          LateChildren(std::get<0>(all), mount, list));
-    } else {
-      Children children;
-      (Collect<Words>(children, arguments), ...);
-      return std::make_unique<Unfinished>(children);
-    }
-  }
-
-  template <typename Word>
-  static void Collect(Children& children, Given<Word>& argument) {
-    if constexpr (kIsList<Word>) {
-      for (RenderObject* child : ReadList<RenderObject>(vm::ValueOf(argument))) {
-        children.push_back(child);
-      }
-    } else if constexpr (kIsObject<Word>) {
-      auto* child = dynamic_cast<RenderObject*>(vm::NativeObjectOf(vm::ValueOf(argument)));
-      if (child) children.push_back(child);
-    }
-  }
-
   static Size LeastSize(Dart_Handle, Size least, Size) { return least; }
 };
 
-// The four of each container, finished or not.
+// The four of each container.
 void AppendChild(RenderObject& parent, RenderObject& child) { parent.Insert(child, nullptr); }
 void InsertChild(RenderObject& parent, RenderObject& child, RenderObject& before) {
   parent.Insert(child, &before);
 }
 void RemoveChild(RenderObject& parent, RenderObject& child) { parent.Remove(child); }
 void UpdateChildren(RenderObject& parent, Children children) { parent.SetChildren(children); }
-void RefreshLateChildren(RenderObject& parent) {
-  if (auto* unfinished = dynamic_cast<Unfinished*>(&parent)) unfinished->RefreshLateChildren();
-}
 
 template <Slot slot, typename Signature>
 constexpr bool kIs =
@@ -105,8 +73,6 @@ void Slots::SetDefault() {
     On<slot, RemoveChild>();
   } else if constexpr (name.ends_with("UpdateChildren") && kIs<slot, void(Object, List)>) {
     On<slot, UpdateChildren>();
-  } else if constexpr (name.ends_with("RefreshLazyChildren")) {
-    On<slot, RefreshLateChildren>();
   } else {
     Set<slot, Default<slot, typename words::SignatureOf<slot>::Type>>();
   }

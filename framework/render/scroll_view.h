@@ -3,8 +3,8 @@
 #include <optional>
 
 #include "framework/input/pointers.h"
-#include "framework/render/unfinished.h"
 #include "framework/scroll/axis.h"
+#include "framework/scroll/late_children.h"
 #include "framework/scroll/refresher.h"
 #include "framework/scroll/scroll_bar.h"
 #include "framework/scroll/scroll_partner.h"

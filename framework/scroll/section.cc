@@ -9,7 +9,7 @@
 #include "framework/log.h"
 #include "framework/paint/painter.h"
 #include "framework/render/layout_node.h"
-#include "framework/render/unfinished.h"
+#include "framework/scroll/late_children.h"
 #include "framework/scroll/sticky.h"
 #include "framework/window.h"
 

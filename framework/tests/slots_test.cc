@@ -29,8 +29,8 @@ void Call(Window& window, const Held& object, Result (*)(Parameters...)) {
   window.Call<slot>(argument(std::type_identity<Parameters>())...);
 }
 
-// Nothing fails, whatever the renderer calls on an element that isn't built.
-TEST(SlotsTest, EveryRowTakesAnUnfinishedObject) {
+// Nothing fails, whatever the renderer calls on whatever element.
+TEST(SlotsTest, EveryRowTakesAnyObject) {
   Window window;
   Element root(window);
   root.Width(100).Height(100).Color(0xFFFF0000);

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -28,26 +26,6 @@ class LateChildren {
   Peer container_;
   Mount mount_;
   vm::Value list_;
-};
-
-// Stands behind every element that isn't built yet and shows what is in it: one below the other,
-// but a single child that brings no size of its own gets all of the place.
-class Unfinished final : public RenderObject {
- public:
-  explicit Unfinished(const Children& children) { SetChildren(children); }
-  Unfinished(const Children& children, const LateChildren& late)
-      : late_(late), late_changed_(late.HasMissing()) {
-    SetChildren(children);
-  }
-
-  void Visit(vm::Visitor& visitor) const override;
-  void Layout(Size size) override;
-  float LayoutPart(const VisiblePart& part) override;
-  void RefreshLateChildren();
-
- private:
-  std::optional<LateChildren> late_;
-  bool late_changed_ = false;
 };
 
 }  // namespace framework

@@ -1,9 +1,6 @@
-#include "framework/render/unfinished.h"
-
-#include <utility>
+#include "framework/scroll/late_children.h"
 
 #include "framework/handle_scope.h"
-#include "framework/render/layout_node.h"
 
 namespace framework {
 
@@ -34,28 +31,6 @@ RenderObject* LateChildren::Mounted(size_t index) {
 void LateChildren::Update(RenderObject& parent) {
   for (size_t i = 0; i < size(); ++i) Mounted(i);
   parent.SetChildren(ReadList<RenderObject>(list_));
-}
-
-void Unfinished::Visit(vm::Visitor& visitor) const {
-  RenderObject::Visit(visitor);
-  if (late_) late_->Visit(visitor);
-}
-
-void Unfinished::Layout(Size size) {
-  RenderObject* only = first_child() == last_child() ? first_child() : nullptr;
-  if (!late_ && only && !dynamic_cast<RenderLayoutNode*>(only)) return RenderObject::Layout(size);
-  LayoutPart({.length = size.height, .across = size.width});
-  SetSize(size);
-}
-
-float Unfinished::LayoutPart(const VisiblePart& part) {
-  if (late_ && std::exchange(late_changed_, false)) late_->Update(*this);
-  return RenderObject::LayoutPart(part);
-}
-
-void Unfinished::RefreshLateChildren() {
-  late_changed_ = true;
-  MarkNeedsLayout();
 }
 
 }  // namespace framework
