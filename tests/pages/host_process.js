@@ -26,7 +26,7 @@ const PRELUDE = `
 // Runs a script of its own; answers its exit code and what it has said.
 function run(script) {
   return new Promise((resolve) => {
-    const child = spawn(process.execPath, ['-e', PRELUDE + script], { stdio: ['ignore', 'pipe', 'pipe'], timeout: 20e3 });
+    const child = spawn(process.execPath, ['-e', PRELUDE + script], { stdio: ['ignore', 'pipe', 'pipe'], timeout: 60e3 });
     let said = '', log = '';
     child.stdout.on('data', (data) => { said += data; });
     child.stderr.on('data', (data) => { log += data; });

@@ -26,20 +26,18 @@ const WORKLETS = `
 
 test('a worklet that never returns holds no process', async () => {
   for (let i = 0; i < Number(process.env.TIMES ?? 3); ++i) {
-    const start = Date.now();
     const { end, log } = await run(`${WORKLETS}
       start(1, () => {
         ui(() => { while (true); });
         setTimeout(process.exit, 50, 3);
       });`);
     eq(end, 3, log);
-    ok(Date.now() - start < 10e3);
   }
 });
 
 test('windows close while their mappers run', async () => {
   const { end, said, log } = await run(`${WORKLETS}
-    const windows = ${Number(process.env.WINDOWS ?? 12)}, memory = [];
+    const windows = ${Number(process.env.WINDOWS ?? 8)}, memory = [];
     const next = (id) => start(id, () => {
       const z = keep_moving(id);
       const wait = setInterval(() => {

@@ -1,5 +1,8 @@
 #include <node.h>
 
+#include <memory>
+#include <string>
+
 #include "tarnwell/base/host_thread_wait.h"
 #include "tarnwell/base/thread.h"
 #include "tarnwell/jsbinding/isolate_data.h"
