@@ -39,17 +39,26 @@ class HeroPage {
   Hero hero;
 };
 
-TEST(FlightsTest, ASharedElementFollowsTheFingerBack) {
-  for (const char* type : {"", "arc"}) {
-    SCOPED_TRACE(type);
-    Window window(1, 1, 375, 667);
-    const HeroProps props{.transition_on_gesture = true, .tag = "photo", .rect_tween_type = type};
-    HeroPage first(window, props, {10, 20, 40, 40}, kRed);
-    HeroPage second(window, props, {0, 300, 200, 100}, kBlue);
+// The second one was opened from the first.
+struct TwoPages {
+  explicit TwoPages(const HeroProps& props)
+      : first(window, props, {10, 20, 40, 40}, kRed),
+        second(window, props, {0, 300, 200, 100}, kBlue) {
     window.Show(first.root);
     window.Settle();
     window.Show(second.root, RouteType::kNavigateTo, 2);
     window.Settle();
+  }
+  Window window{1, 1, 375, 667};
+  HeroPage first, second;
+};
+
+TEST(FlightsTest, ASharedElementFollowsTheFingerBack) {
+  for (const char* type : {"", "arc"}) {
+    SCOPED_TRACE(type);
+    const HeroProps props{.transition_on_gesture = true, .tag = "photo", .rect_tween_type = type};
+    TwoPages pages(props);
+    Window& window = pages.window;
     EXPECT_EQ(kBlue, window.At(100, 350));
 
     // Back half-way.
@@ -72,15 +81,10 @@ TEST(FlightsTest, ASharedElementFollowsTheFingerBack) {
 }
 
 TEST(FlightsTest, AWorkletLeadsAndRemovedElementsFlyNoLonger) {
-  Window window(1, 1, 375, 667);
   const HeroProps props{
       .transition_on_gesture = true, .tag = "photo", .frame_event_key = "onFrame-1"};
-  HeroPage first(window, props, {10, 20, 40, 40}, kRed);
-  HeroPage second(window, props, {0, 300, 200, 100}, kBlue);
-  window.Show(first.root);
-  window.Settle();
-  window.Show(second.root, RouteType::kNavigateTo, 2);
-  window.Settle();
+  TwoPages pages(props);
+  Window& window = pages.window;
   const auto numbers = [](const NativeRect& box) {
     return std::array{box.left, box.top, box.right, box.bottom};
   };
@@ -114,7 +118,7 @@ TEST(FlightsTest, AWorkletLeadsAndRemovedElementsFlyNoLonger) {
   EXPECT_EQ(kRed, window.At(60, 200));
 
   EXPECT_EQ(kWhite, window.At(30, 25));
-  second.root.Remove(second.hero);
+  pages.second.root.Remove(pages.second.hero);
   window.Frame();
   EXPECT_NE(kRed, window.At(60, 200));
   EXPECT_EQ(kRed, window.At(30, 25));  // in its page, which lies below the other one
