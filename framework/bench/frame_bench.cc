@@ -2,6 +2,7 @@
 // lies in the same layer, not with the page.
 #include <benchmark/benchmark.h>
 
+#include "framework/tests/late_list.h"
 #include "framework/tests/swiper.h"
 
 namespace host {
@@ -102,6 +103,47 @@ void MovingSwiper(benchmark::State& state) {
   }
 }
 BENCHMARK(MovingSwiper)->Arg(3)->Arg(100)->Unit(benchmark::kMicrosecond);
+
+// A long list costs as much as what one sees of it.
+void FirstFrameOfAList(benchmark::State& state) {
+  for (auto _ : state) {
+    Window window(1, 2, 300, 400);
+    LateList list(window, static_cast<size_t>(state.range(0)));
+    window.Show(list);
+    window.Frame();
+  }
+}
+BENCHMARK(FirstFrameOfAList)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond);
+
+// Back and forth, so that all rows are mounted after a while, or one row put in at the front.
+template <bool inserts>
+void FrameOfAList(benchmark::State& state) {
+  Window window(1, 2, 300, 400);
+  LateList list(window, static_cast<size_t>(state.range(0)));
+  window.Show(list);
+  window.Settle();
+  int step = 0;
+  for (auto _ : state) {
+    if (inserts) {
+      list.InsertRow(0, 50, 0xFF336699);
+    } else {
+      const auto offset = static_cast<float>(++step % 1'000 * 10);
+      window.Call<Slot::kScrollViewScrollTo>(list.content(), ScrollToOptions{.offset = offset});
+    }
+    window.Frame();
+  }
+}
+BENCHMARK(FrameOfAList<false>)
+    ->Name("ScrollingAList")
+    ->Arg(1'000)
+    ->Arg(10'000)
+    ->Unit(benchmark::kMicrosecond);
+BENCHMARK(FrameOfAList<true>)
+    ->Name("RowAtTheFront")
+    ->Arg(1'000)
+    ->Arg(10'000)
+    ->Unit(benchmark::kMicrosecond)
+    ->Iterations(300);
 
 }  // namespace
 }  // namespace host

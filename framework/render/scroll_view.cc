@@ -130,6 +130,9 @@ void RenderScrollView::LayOutRows() {
   for (const auto& [row, own] : rows) {
     row->PutAt(part.PlaceOf(start, own, all, horizontal ? padding.top : padding.left));
     start += own;
+    if (!props_.scroll_x || !props_.scroll_y) continue;
+    const auto right = static_cast<float>(row->place().x) + row->size().width + padding.right;
+    content_.width = std::max(content_.width, right);  // the widest row counts
   }
   if (header_ && header_->parent() == this) {
     const float own = header_->LayoutPart({.length = size().height, .across = size().width});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace framework {
 
@@ -11,21 +12,35 @@ void Rows::Rearrange(const std::vector<size_t>& before) {
     if (before[i] != kNew) rows[i] = rows_[before[i]];
   }
   rows_ = std::move(rows);
+  Count();
+}
+
+void Rows::Resize(size_t count) {
+  if (count == rows_.size()) return;
+  rows_.resize(count, {.length = average_});
+  Count();
+}
+
+void Rows::Count() {
+  measured_ = 0;
+  sum_ = 0;
+  for (const Row& row : rows_) {
+    if (row.is_measured) sum_ += row.length, ++measured_;
+  }
 }
 
 void Rows::Measure(size_t row, float length) {
-  rows_[row].length = length;
-  rows_[row].is_measured = rows_[row].keeps_column = true;
+  Row& measured = rows_[row];
+  sum_ += measured.is_measured ? length - measured.length : length;
+  measured_ += !measured.is_measured;
+  measured.length = length;
+  measured.is_measured = measured.keeps_column = true;
 }
 
 void Rows::Estimate(size_t first) {
-  double sum = 0;
-  size_t measured = 0;
-  for (const Row& row : rows_) {
-    if (row.is_measured) sum += row.length, ++measured;
-  }
-  if (measured == 0) return;
-  average_ = static_cast<float>(sum / static_cast<double>(measured));
+  if (measured_ == 0) return;
+  const auto average = static_cast<float>(sum_ / static_cast<double>(measured_));
+  if (std::exchange(average_, average) == average) return;
   for (size_t i = first; i < rows_.size(); ++i) {
     if (!rows_[i].is_measured) rows_[i].length = average_;
   }

@@ -20,7 +20,7 @@ class Rows {
   };
 
   size_t size() const { return rows_.size(); }
-  void Resize(size_t count) { rows_.resize(count, {.length = average_}); }
+  void Resize(size_t count);
   // The row at `index` is the one that was at `before[index]`; kNew: an unknown one.
   static constexpr size_t kNew = -1;
   void Rearrange(const std::vector<size_t>& before);
@@ -50,8 +50,12 @@ class Rows {
     bool keeps_column = false;
   };
 
+  void Count();
+
   std::vector<Row> rows_;
-  float average_ = 50;  // of those that are measured
+  size_t measured_ = 0;
+  double sum_ = 0;      // of their lengths
+  float average_ = 50;  // as of the last estimate
   Arrangement arrangement_;
 };
 

@@ -95,7 +95,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   asked_for_.clear();
   ShareRest(part, before + behind);
   const auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
-  for (size_t i = 0; i < rows_.size(); ++i) {
+  for (const size_t i : MadeRows()) {
     RenderObject* row = RowAt(i);
     if (!row || row->parent() != this) continue;
     const double side =
@@ -162,6 +162,14 @@ void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects)
 void RenderSection::AskFor(const RenderObject& row) {
   asked_for_.push_back(&row);
   MarkNeedsLayout();
+}
+
+std::vector<size_t> RenderSection::MadeRows() const {
+  std::vector<size_t> rows;
+  for (size_t i = 0; i < objects_.size(); ++i) {
+    if (objects_[i]) rows.push_back(i);
+  }
+  return rows;
 }
 
 double RenderSection::StartOf(const RenderObject& row) const {
@@ -326,6 +334,13 @@ class RenderBuilder final : public RenderSection {
   RenderObject* RowAt(size_t index) const override {
     const auto item = items_.find(static_cast<int32_t>(index));
     return item == items_.end() ? nullptr : item->second;
+  }
+  std::vector<size_t> MadeRows() const override {
+    std::vector<size_t> rows;
+    for (const auto& [index, item] : items_) {
+      if (index >= 0 && index < count_) rows.push_back(static_cast<size_t>(index));
+    }
+    return rows;
   }
   float fixed_length() const override { return fixed_length_; }
   void DropRows(size_t first, size_t last) override {

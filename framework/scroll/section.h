@@ -49,6 +49,8 @@ class RenderSection : public RenderObject {
   virtual RenderObject* RowAt(size_t index) const = 0;
   // Whether its length has to be exact, with all rows laid out, though few are seen.
   virtual bool IsExact() const { return false; }
+  // Most of a long list are not.
+  virtual std::vector<size_t> MadeRows() const;
   // None: rows have the length that they need.
   virtual float fixed_length() const { return -1; }
   // Those out of this part aren't needed any more.
@@ -65,7 +67,7 @@ class RenderSection : public RenderObject {
   Rows rows_;
   std::vector<const RenderObject*> objects_;  // of the rows, only compared
   std::vector<const RenderObject*> asked_for_;
-  std::vector<size_t> headers_;               // rows that are seen from anywhere in the section
+  std::vector<size_t> headers_;  // rows that are seen from anywhere in the section
   bool is_horizontal_ = false, is_reversed_ = false, first_on_top_ = false;
   double near_start_ = 0, near_end_ = 0;
   std::pair<size_t, size_t> near_;  // the rows between

@@ -203,6 +203,34 @@ TEST_F(ScrollTest, ASecondLevelOpensFurtherDown) {
   EXPECT_EQ(0, view.offset());
 }
 
+TEST_F(ScrollTest, BothWaysAtOnce) {
+  Scroller view(window_, {.scroll_x = true, .scroll_y = true});
+  view.Rows(20, 50);
+  Show(view);
+  view.row(3).Width(700);
+  window_.Settle();
+  window_.Point(Phase::kDown, 200, 200);
+  for (int i = 1; i <= 10; ++i) {
+    window_.Frame();
+    window_.Point(Phase::kMove, 200 - 10 * i, 200 - 5 * i);
+  }
+  const auto position = window_.Call<Slot::kScrollViewGetScrollPosition>(view.content());
+  EXPECT_EQ(700, position.scroll_width);
+  EXPECT_EQ(100, position.scroll_left);
+  EXPECT_EQ(50, position.scroll_top);
+  // Past both ends, from where it returns.
+  for (int i = 1; i <= 10; ++i) {
+    window_.Frame();
+    window_.Point(Phase::kMove, 100 + 30 * i, 150 + 25 * i);
+  }
+  EXPECT_LT(window_.Call<Slot::kScrollViewGetScrollPosition>(view.content()).scroll_left, 0);
+  window_.Point(Phase::kUp, 400, 400);
+  window_.Settle(400);
+  const auto rest = window_.Call<Slot::kScrollViewGetScrollPosition>(view.content());
+  EXPECT_EQ(0, rest.scroll_left);
+  EXPECT_EQ(0, rest.scroll_top);
+}
+
 TEST_F(ScrollTest, OneViewInAnother) {
   Scroller outer(window_), inner(window_);
   inner.Height(200);

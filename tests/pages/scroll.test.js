@@ -81,6 +81,31 @@ test('pulling down shows the header and refreshes', async () => {
   eq(told, [1, 2, 'refresh', 3, 'restore', 0]);
 });
 
+test('nonsense in attributes harms nothing', async () => {
+  const { root } = await page(5);
+  const cycle = [];
+  cycle.push(cycle);
+  const attributes = ['type', 'scrollX', 'scrollY', 'scrollTop', 'scrollLeft', 'scrollIntoViewOffset', 'cacheExtent',
+    'lowerThreshold', 'refresherEnabled', 'refresherThreshold', 'refresherBackground', 'refresherTriggered',
+    'refresherTwoLevelEnabled', 'refresherTwoLevelThreshold', 'minDragDistance', 'prelayoutEnabled',
+    'prelayoutThreshold', 'prelayoutEstimatedExtent', 'padding', 'associativeContainer', 'paintOrder', 'reverse',
+    'crossAxisCount', 'mainAxisGap', 'crossAxisGap', 'maxCrossAxisExtent', 'childCount', 'childHeight', 'index',
+    'pushPinnedHeader', 'offsetTop'];
+  for (const value of [true, false, null, '', cycle, 1e39, -1e39, NaN, -1, { a: 1 }]) {
+    const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type: 'custom' });
+    const inner = ['listview', 'gridview', 'gridbuilder', 'listbuilder', 'stickysection', 'stickyheader',
+      'nestedscrollheader', 'nestedscrollbody'].map((tag) => el(tag, '', s));
+    for (const part of inner) el('view', 'height:20px', part);
+    await frame();
+    for (const element of [s, ...inner]) for (const name of attributes) element.setAttribute(name, value);
+    await frame();
+    root.removeChild(s);
+  }
+  el('view', 'width:100px;height:100px;background-color:#f00');
+  await frame();
+  eq(px(50, 50), RED);
+});
+
 test('a long list shows at once, anywhere', async () => {
   const { root } = await page(3);
   const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, type: 'list' });
