@@ -16,7 +16,7 @@ namespace vm::kernel {
 
 // The record of a component: an Array with these, then the shared objects. An object stands there
 // as its offset until it is first referred to.
-enum ComponentSlot {
+enum BytecodeComponentRecord {
   kFormatVersion,
   kStringsHeaderOffset,
   kStringContentsOffset,
