@@ -51,8 +51,14 @@ int64_t ShiftedRight(int64_t number, int64_t by) {
 }
 
 namespace {
-
 IsolateGroup& Group() { return CurrentIsolate("The core library").group; }
+}  // namespace
+
+bool AreEqualObjects(Value a, Value b) {
+  return IsProgramInstance(a) ? a == b : AreEqual(Group(), a, b);
+}
+
+namespace {
 
 [[noreturn]] void ThrowOutOfRange(int64_t index, int64_t length) {
   ThrowError(kRangeErrorClass, "There are " + std::to_string(length) + " elements, none at " +
@@ -62,9 +68,7 @@ IsolateGroup& Group() { return CurrentIsolate("The core library").group; }
 // ---- Object ---------------------------------------------------------------------------------
 
 // For instances of the program's own classes these are what its own operators fall back to.
-Value ObjectEquals(const Arguments& a) {
-  return Value::Boolean(IsProgramInstance(a[0]) ? a[0] == a[1] : AreEqual(Group(), a[0], a[1]));
-}
+Value ObjectEquals(const Arguments& a) { return Value::Boolean(AreEqualObjects(a[0], a[1])); }
 Value ObjectHashCode(const Arguments& a) {
   const int64_t hash = IsProgramInstance(a[0]) ? IdentityHashOf(a[0]) : HashCodeOf(Group(), a[0]);
   return SmallInteger(hash >> 2);  // what a program gets fits a tagged word

@@ -10,6 +10,9 @@ namespace vm {
 // Gives the predefined classes and the library's own class their members.
 void BuildCoreLibrary(IsolateGroup& group, Class& top_level);
 
+// The operator == of "Object": own classes compare by identity.
+bool AreEqualObjects(Value a, Value b);
+
 // The operators of "int" where C++ has other rules, or none: they throw, or wrap.
 int64_t Quotient(int64_t number, int64_t by);
 int64_t Modulo(int64_t number, int64_t by);  // never negative

@@ -5,6 +5,7 @@
 
 #include "engine/vm/exceptions.h"
 #include "engine/vm/include/program_code.h"
+#include "engine/vm/lib/core_library.h"
 #include "engine/vm/lib/list.h"
 #include "engine/vm/lib/map.h"
 #include "engine/vm/lib/typed_data.h"
@@ -38,10 +39,7 @@ Value Nothing(const Arguments&) { return {}; }
 
 Value ClassIdOfValue(const Arguments& a) { return SmallInteger(ClassIdOf(a[0])); }
 Value Has63BitSmis(const Arguments&) { return Value::Boolean(true); }
-Value AreEqualObjects(const Arguments& a) {
-  return Value::Boolean(IsProgramInstance(a[0]) ? a[0] == a[1]
-                                                : AreEqual(Current().group, a[0], a[1]));
-}
+Value ObjectEquals(const Arguments& a) { return Value::Boolean(AreEqualObjects(a[0], a[1])); }
 
 Value AllocateArray(const Arguments& a) {
   Array& array = Current().group.heap.NewArray(ToLength(a[1], Array::kMaxLength));
