@@ -59,10 +59,13 @@ void ShadowNode::DisconnectFromShadowTree() {
   ForEachInSubtree(*this, [&](ShadowNode& node) {
     if (node.pseudo_nodes_) {
       for (const auto& pseudo_node : *node.pseudo_nodes_) {
-        if (pseudo_node) tree.sink().Disconnecting(*pseudo_node);
+        if (!pseudo_node) continue;
+        tree.sink().Disconnecting(*pseudo_node);
+        pseudo_node->style_data.was_away = true;
       }
     }
     if (node.inflated_) tree.sink().Disconnecting(node);
+    node.style_data.was_away = true;
     node.DisconnectCompanion();
     tree.style_engine().WillDisconnect(node);
     node.ClearFlag(ShadowNodeFlags::kStyleChangeMask | ShadowNodeFlags::kChildInheritsExplicitly |

@@ -129,7 +129,8 @@ void WidgetSink::StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
   }
   base::RefPtr<const StyleShadowNode> moving;
   if ((old_style && old_style->IsInMotion()) || new_style.IsInMotion()) {
-    moving = StyleShadowNodeOf(node, old_style, new_style, changed);
+    moving =
+        StyleShadowNodeOf(node, node.style_data.was_away ? nullptr : old_style, new_style, changed);
   }
   if (changed.IsEmpty() && !moving) return;
   batch().styles.push_back({ChainOf(node), base::RefPtr(&new_style), changed, std::move(moving)});
@@ -286,6 +287,7 @@ void WidgetSink::UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type)
   }
   node->style_data.computed = style;
   StyleChanged(*node, old_style.get(), *style, style->changed());
+  node->style_data.was_away = false;
   if (!is_new) return;
 
   ShadowNode* next = type == css::PseudoElementType::kBefore ? host.first_child() : nullptr;

@@ -25,6 +25,9 @@ struct NodeStyle {
 
   // Kept so that a change of the inline style or of inherited values needs no selector matching.
   base::RefPtr<const MatchedRules> matched_rules;
+
+  // The node has left the page and got no style since: where it comes back it moves from nowhere.
+  bool was_away = false;
 };
 
 }  // namespace tarnwell

@@ -72,6 +72,7 @@ StyleRecalcChange StylePass::RecalcOwnStyle(ShadowNode& node, StyleRecalcChange 
   if (style->notes().pseudo_elements || (old_style && old_style->notes().pseudo_elements)) {
     sink_.PseudoElementsMayHaveChanged(node);
   }
+  node.style_data.was_away = false;
 
   if (&node == page_root_ && UpdateRootFontSizeIfChanged(*style)) {
     change = std::max(change, StyleRecalcChange::kDeclarationsChanged);

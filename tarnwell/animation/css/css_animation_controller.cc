@@ -118,10 +118,12 @@ void CSSAnimationController::OnFrame(base::TimePoint now) {
 
 void CSSAnimationController::Show(Element& element) {
   const auto [style, changed] = element.animations.Compose();
+  if (!changed.IsEmpty()) StyleBuilder::Apply(*element.node->chain, *style, changed);
   // The document forgets what is shown with each new style: it has to hear of it even if that is
   // the same.
-  if (changed.IsEmpty() && style == element.node->style) return;
-  if (!changed.IsEmpty()) StyleBuilder::Apply(*element.node->chain, *style, changed);
+  const bool is_moved = style != element.node->style;
+  if (!is_moved && !element.is_told_moved) return;
+  element.is_told_moved = is_moved;
   const WidgetManager& chain = *element.node->chain;
   sync_.AddSyncStyleTask(
       {.view_tag = element.node->view_tag,

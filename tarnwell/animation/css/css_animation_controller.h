@@ -35,6 +35,7 @@ class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationCon
   struct Element {
     base::RefPtr<const StyleShadowNode> node{};
     CSSAnimations animations{};
+    bool is_told_moved = false;  // The document has heard of another look than its own.
   };
   class Events;
 

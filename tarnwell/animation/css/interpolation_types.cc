@@ -1,17 +1,26 @@
 #include "tarnwell/animation/css/interpolation_types.h"
 
 #include <type_traits>
+#include <utility>
+#include <vector>
 
 #include "tarnwell/animation/css/interpolable_value.h"
 
 namespace tarnwell {
 namespace {
 
-// A border's width is that which is drawn: without a style it starts from nothing.
+// A shadow has the colour that is drawn, so that it can fade. A border's width is that which is
+// drawn, too: without a style it starts from nothing.
 template <CSSPropertyID id, typename Field>
 decltype(auto) ValueOf(const ComputedStyle& style, const Field& field) {
   using enum CSSPropertyID;
-  if constexpr (id == kBorderLeftWidth) {
+  if constexpr (std::is_same_v<Field, std::vector<ShadowData>>) {
+    Field shadows = field;
+    for (ShadowData& shadow : shadows) {
+      if (std::exchange(shadow.is_current_color, false)) shadow.color = style.inherited().color;
+    }
+    return shadows;
+  } else if constexpr (id == kBorderLeftWidth) {
     return style.GetBorderLeftWidth();
   } else if constexpr (id == kBorderTopWidth) {
     return style.GetBorderTopWidth();

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <memory>
 #include <random>
 #include <string>
 #include <thread>
 
 #include "engine/vm/include/program_image.h"
+#include "tarnwell/animation/css/css_animation_controller.h"
 #include "tarnwell/base/message_loop.h"
 #include "tarnwell/base/thread.h"
 #include "tarnwell/base/waitable_event.h"
@@ -26,8 +28,10 @@ class UIThread {
  public:
   UIThread() {
     Run([this] {
-      static const auto& image = *new vm::ProgramImage;
-      ASSERT_EQ(nullptr, Dart_Initialize(nullptr));
+      static const auto& image = [&]() -> const vm::ProgramImage& {
+        EXPECT_EQ(nullptr, Dart_Initialize(nullptr));
+        return *new vm::ProgramImage;
+      }();
       ASSERT_EQ(0, InitDartAPIDLTarnwell(Dart_GetApiData()));
       ASSERT_TRUE(Dart_CreateIsolateGroup("test", &image, nullptr, nullptr, nullptr));
       recorder_ = std::make_unique<SlotRecorder>(data_->slots);
@@ -75,16 +79,23 @@ struct Page {
                                                   for (const base::Closure& task : tasks) task();
                                                 });
                                               })),
+        runners{ui.runner(), base::MessageLoop::GetCurrent().GetRunner(),
+                base::MessageLoop::GetCurrent().GetRunner()},
+        animations(base::MakeRefCounted<CSSAnimationController>(base::WeakPtr<Runtime>(),
+                                                                ui.window(), runners)),
         sink(scheduler,
-             std::shared_ptr<const WidgetContext>(new WidgetContext{
-                 ui.data()->slots, ui.window(),
-                 TaskRunners{ui.runner(), base::MessageLoop::GetCurrent().GetRunner(),
-                             base::MessageLoop::GetCurrent().GetRunner()}}),
-             {}),
-        document(".c{width:calc(50% - 3px);height:calc(2px + 10%)} .o{opacity:.5}", {}, sink,
-                 scheduler) {}
+             std::shared_ptr<const WidgetContext>(
+                 new WidgetContext{ui.data()->slots, ui.window(), runners}),
+             {}, animations.get()),
+        document(
+            ".c{width:calc(50% - 3px);height:calc(2px + 10%)} .o{opacity:.5}"
+            "@keyframes m{to{opacity:.1;transform:translateX(9px)}}"
+            ".m{animation:m .1s infinite} .t{transition:opacity .05s linear}",
+            {}, sink, scheduler) {}
 
   const std::shared_ptr<Scheduler> scheduler;
+  const TaskRunners runners;
+  const base::RefPtr<CSSAnimationController> animations;
   WidgetSink sink;
   TestDocument document;
 };
@@ -131,6 +142,53 @@ TEST(WidgetThreads, DocumentsMayGoAtAnyMoment) {
     EXPECT_EQ(answers, nodes.size() - 1);
   }
   run_tasks();
+}
+
+// Scripts restyle, move and remove what moves in each frame. In the end everything rests as the
+// document has it.
+TEST(WidgetThreads, MovingNodesMayChangeAtAnyMoment) {
+  base::MessageLoop::EnsureInitializedForCurrentThread();
+  UIThread ui;
+  const auto run_tasks = [] { base::MessageLoop::GetCurrent().loop()->FlushTasks(); };
+  std::mt19937 random(1);
+  Page page(ui);
+  TestDocument& document = page.document;
+  const auto time = std::make_shared<base::TimePoint>(base::TimePoint::Now());  // UI thread
+  const base::Closure frame = [window = ui.window(), time] {
+    window.RunInIsolate([&](Window& alive) {
+      alive.animator().OnBeginFrame(*time = *time + std::chrono::milliseconds(17));
+    });
+  };
+  std::vector<ShadowNode*> nodes;
+  for (int i = 0; i < 100; ++i) nodes.push_back(&document.Add(document.root(), "view.m.t"));
+  for (int edit = 0; edit < 600; ++edit) {
+    ShadowNode& node = *nodes[random() % nodes.size()];
+    switch (random() % 3) {
+      case 0:
+        document.SetClass(node, random() % 2 ? "m o t" : "t");
+        break;
+      case 1:
+        if (node.parent()) document.Remove(node);
+        break;
+      case 2:
+        if (!node.parent()) document.Move(node, document.root(), nullptr);
+        break;
+    }
+    run_tasks();
+    if (edit % 3 == 0) ui.runner()->PostTask(frame);
+  }
+  for (ShadowNode* node : nodes) {
+    if (!node->parent()) document.Move(*node, document.root(), nullptr);
+    document.SetClass(*node, random() % 2 ? "o t" : "t");
+  }
+  run_tasks();
+  for (int i = 0; i < 10; ++i) ui.Run(frame);
+  ui.Run([&] {
+    for (ShadowNode* node : nodes) {
+      EXPECT_EQ(node->widgets().shown_style()->non_inherited().opacity,
+                node->style_data.computed->non_inherited().opacity);
+    }
+  });
 }
 
 }  // namespace

@@ -167,6 +167,17 @@ std::vector<std::string> WidgetDocument::CallsOf(const std::function<void()>& ed
 
 std::vector<std::string> WidgetDocument::CallsOfFrame(double seconds) {
   recorder_->Take();
+  RunFrame(seconds);
+  return TakeCalls();
+}
+
+size_t WidgetDocument::CountCallsOfFrame(double seconds) {
+  recorder_->Take();
+  RunFrame(seconds);
+  return recorder_->Take().size();
+}
+
+void WidgetDocument::RunFrame(double seconds) {
   {
     const Scope scope(*this);
     window_->animator().OnBeginFrame(
@@ -174,7 +185,6 @@ std::vector<std::string> WidgetDocument::CallsOfFrame(double seconds) {
         std::chrono::duration_cast<base::TimeDelta>(std::chrono::duration<double>(seconds)));
   }
   RunTasks();
-  return TakeCalls();
 }
 
 std::vector<std::string> WidgetDocument::TakeCalls() {

@@ -57,6 +57,7 @@ class WidgetDocument : private WidgetWorld, public TestDocument {
 
   // Those of the window's next frame.
   std::vector<std::string> CallsOfFrame(double seconds);
+  size_t CountCallsOfFrame(double seconds);  // Without their texts, which take time to write.
   bool AwaitsFrame() const { return window_->animator().IsFrameScheduled(); }
 
   // Boxes and what is seen of them.
@@ -68,6 +69,7 @@ class WidgetDocument : private WidgetWorld, public TestDocument {
 
  private:
   std::vector<std::string> TakeCalls();
+  void RunFrame(double seconds);
   std::string WithNames(std::string line);
   int RootObject();
 };

@@ -58,6 +58,14 @@ TEST(CSSAnimationController, ForgetsWhatLeaves) {
   page.Move(box, page.root(), nullptr);
   page.Update();
   EXPECT_EQ(box.widgets().shown_style()->non_inherited().opacity, 1);
+
+  page.Remove(box);
+  page.Update();
+  page.SetStyle(box, "opacity:.5; transition:opacity 1s linear");
+  page.Move(box, page.root(), nullptr);
+  page.Update();
+  EXPECT_EQ(box.widgets().shown_style()->non_inherited().opacity, .5f);
+  EXPECT_FALSE(page.AwaitsFrame());
 }
 
 // Scripts hear now and then what is shown; what rules say stays as it is.
@@ -83,6 +91,14 @@ TEST(SyncStyleCommands, TellTheDocumentWhatIsShown) {
   page.Update();
   hand_over();
   EXPECT_EQ(box.style_data.Shown()->non_inherited().opacity, .75f);
+
+  // Nor does one that has gone hear of it.
+  ShadowNode& sibling = *box.next_sibling();
+  page.CallsOfFrame(.6);
+  page.Remove(sibling);
+  page.Update();
+  hand_over();
+  EXPECT_FALSE(sibling.style_data.shown);
 }
 
 }  // namespace

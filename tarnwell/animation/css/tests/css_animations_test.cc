@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "tarnwell/animation/css/tests/browser_cases.h"
 #include "tarnwell/css/css_property.h"
 #include "tarnwell/style/tests/test_document.h"
 #include "tarnwell/widgets/widget_manager.h"
@@ -87,6 +88,19 @@ class AnimatedBox : public TestDocument, public AnimationListener {
   std::string events_;
   ShadowNode& box_;
 };
+
+TEST(CSSAnimations, ShowWhatABrowserShows) {
+  size_t count = 0;
+  for (const auto& parts : ReadBrowserCases()) {
+    if (parts[0] != "animation") continue;
+    AnimatedBox box("@keyframes b{from{opacity:.1}to{opacity:.9}}");
+    box.Style("opacity:.5; animation:b " + parts[1]).Frames({0});
+    if (std::stod(parts[2]) > 0) box.Frames({std::stod(parts[2])});
+    EXPECT_NEAR(box.opacity(), std::stod(parts[3]), 1e-4) << parts[1] << " at " << parts[2];
+    ++count;
+  }
+  EXPECT_EQ(count, 200u);
+}
 
 TEST(CSSAnimations, AnElementAtRestShowsItsOwnValue) {
   AnimatedBox box;

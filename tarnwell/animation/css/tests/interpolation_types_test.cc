@@ -72,6 +72,9 @@ TEST(Interpolation, GoesBetweenValuesOfEachKind) {
                             .blur = Length::Fixed(1),
                             .spread = Length::Fixed(.5)};
   EXPECT_EQ(shadows->non_inherited().box_shadow, std::vector{expected});
+  const auto own_color =
+      Between("color:#f00;box-shadow:none", "color:#f00;box-shadow:0 0", kBoxShadow, .25);
+  EXPECT_EQ(own_color->non_inherited().box_shadow[0].color, Color(0x40FF0000));
 
   const auto position = Between("background-position-x:right 10px",
                                 "background-position-x:left 0px", kBackgroundPositionX, .5);
