@@ -95,7 +95,7 @@ void WidgetSink::FlushWidgetOperations() {
   scheduler_->PostUITask(
       [batch = std::shared_ptr<WidgetBatch>(std::move(batch_)), context = context_,
        feature_flags = feature_flags_,
-       root_font_size = tree_ ? tree_->style_engine().root_font_size() : context_->root_font_size,
+       root_font_size = tree_ ? tree_->style_engine().root_font_size() : kInitialFontSize,
        animations = animations_] {
         context->root_font_size = root_font_size;
         context->feature_flags = feature_flags;
