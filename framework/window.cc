@@ -154,6 +154,7 @@ void Window::DrawFrame() {
     AttachWhoCame();
     DetachWhoLeft();
     LayOut();
+    focus_.FollowPages();
     Render();
     ReportBoxes();
     intersections_.Report(metrics_.size);

@@ -2,6 +2,8 @@
 // lies in the same layer, not with the page.
 #include <benchmark/benchmark.h>
 
+#include "framework/tests/column.h"
+#include "framework/tests/field.h"
 #include "framework/tests/late_list.h"
 #include "framework/tests/swiper.h"
 
@@ -144,6 +146,51 @@ BENCHMARK(FrameOfAList<true>)
     ->Arg(10'000)
     ->Unit(benchmark::kMicrosecond)
     ->Iterations(300);
+
+void MovingColumn(benchmark::State& state) {
+  Window window(1, 2, 100, 250);
+  Column column(window, static_cast<int>(state.range(0)), {.indicator_height = 50});
+  window.Show(column);
+  window.Settle();
+  window.Point(ui::PointerPhase::kDown, 50, 240);
+  int step = 0;
+  for (auto _ : state) {
+    window.Point(ui::PointerPhase::kMove, 50, 230 - ++step % 200);
+    window.Frame();
+  }
+}
+BENCHMARK(MovingColumn)->Arg(10)->Arg(1'000)->Unit(benchmark::kMicrosecond);
+
+// A letter and its frame, then it is deleted again. With the nodes of the page and the letters of
+// the field.
+void Keystrokes(benchmark::State& state) {
+  Window window(1, 2, 375, 667);
+  Page page(window, static_cast<int>(state.range(0)));
+  Field field(window, {.is_multi_line = true,
+                       .max_length = -1,
+                       .value = std::string(static_cast<size_t>(state.range(1)), 'a')});
+  Element root(window);
+  root.Append(field);
+  root.Append(page.root());
+  window.Show(root);
+  window.Settle();
+  window.Call<Slot::kFocusInputRenderObject>(field.input());
+  const ui::KeyData backspace{259, 0, 1, 0};
+  for (auto _ : state) {
+    window.Send("flutter/textinput", "b");
+    window.Frame();
+    window.Send("flutter/keyevent", {reinterpret_cast<const char*>(&backspace), sizeof(backspace)});
+    window.Frame();
+    Field::told.clear();
+  }
+}
+BENCHMARK(Keystrokes)
+    ->Args({100, 10})
+    ->Args({10'000, 10})
+    ->Args({100, 100})
+    ->Args({100, 1'000})
+    ->Args({100, 10'000})
+    ->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace host

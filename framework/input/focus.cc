@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "framework/input/utf16.h"
-#include "framework/pages/page.h"
+#include "framework/pages/page_stack.h"
 #include "framework/render/input.h"
 #include "framework/window.h"
 
@@ -21,11 +21,18 @@ Page* PageOf(const RenderObject& object) {
   return nullptr;
 }
 
+bool IsInFront(const RenderInput& field) {
+  const Page* page = PageOf(field);
+  return page &&
+         (page->id() == Page::kBar ? !page->IsGone() : page == Window::Current().pages().top());
+}
+
 }  // namespace
 
 void Focus::Visit(vm::Visitor& visitor) const {
   visitor.Visit(field_);
   visitor.Visit(last_field_);
+  for (const RenderInput* field : waiting_) visitor.Visit(field);
   visitor.Visit(lifted_page_);
 }
 
@@ -37,12 +44,28 @@ void Focus::Give(RenderInput& field) {
 }
 
 void Focus::TakeFrom(RenderInput& field) {
+  std::erase(waiting_, &field);
   if (field_ != &field) return;
   field_ = nullptr;
   waits_for_paste_ = false;
   if (lifted_page_) std::exchange(lifted_page_, nullptr)->Lift(0);
   if (std::exchange(told_padding_, 0) != 0) field.TellPadding(0);
   field.LostFocus();
+}
+
+void Focus::Await(RenderInput& field) {
+  if (std::ranges::find(waiting_, &field) == waiting_.end()) waiting_.push_back(&field);
+}
+
+void Focus::FollowPages() {
+  if (field_ && !IsInFront(*field_)) TakeFrom(*field_);
+  RenderInput* last = nullptr;
+  std::erase_if(waiting_, [&](RenderInput* field) {
+    if (!IsInFront(*field)) return false;
+    if (!last || field->focus_wish() > last->focus_wish()) last = field;
+    return true;
+  });
+  if (last) Give(*last);
 }
 
 // ---- The keyboard ---------------------------------------------------------------------------
@@ -91,10 +114,6 @@ void Focus::Copy(const std::u16string& text) {
   ui::PlatformConfigurationNativeApi_SendPlatformMessage(
       Window::Current().application(), "tarnwell/clipboard", vm::Value(),
       vm::NewTypedData(kDartUint8, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}));
-}
-
-void Focus::Covered(const RenderObject& page) {
-  if (field_ && PageOf(*field_) == &page) TakeFrom(*field_);
 }
 
 void Focus::Tapped(const std::vector<const RenderObject*>& path) {

@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine/ui/include/ui_library.h"
 #include "framework/slots.h"
@@ -20,8 +21,16 @@ class Focus {
   RenderInput* field() const { return field_; }
   // The field that had it hears of it first.
   void Give(RenderInput& field);
-  // Nothing if another one has it.
+  // Nor does it wait for it any longer. Nothing if another one has it.
   void TakeFrom(RenderInput& field);
+
+  // A field that a script wants to have it gets it as soon as its page is in front, the last one of
+  // them all. The wishes are counted.
+  uint32_t NewWish() { return ++wishes_; }
+  void Await(RenderInput& field);
+  // With each frame, and when somebody has begun to wait. A page that comes on top of the field's
+  // takes the focus away.
+  void FollowPages();
 
   // --- From the keyboard ---
 
@@ -33,8 +42,6 @@ class Focus {
 
   // A tap on something else takes the focus away.
   void Tapped(const std::vector<const RenderObject*>& path);
-  // So does a page that comes on top of the field's.
-  void Covered(const RenderObject& page);
 
   // In pixels of the screen.
   void KeyboardStatusChanged(double end_height);
@@ -47,7 +54,9 @@ class Focus {
 
   RenderInput* field_ = nullptr;
   RenderInput* last_field_ = nullptr;  // That had it last.
-  Page* lifted_page_ = nullptr;        // The field may have left it since.
+  std::vector<RenderInput*> waiting_;
+  uint32_t wishes_ = 0;
+  Page* lifted_page_ = nullptr;  // The field may have left it since.
   bool waits_for_paste_ = false;
   // A paste that was read meanwhile is older than the copy.
   int copies_under_way_ = 0;

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <utility>
 
-#include "framework/input/focus.h"
 #include "framework/paint/painter.h"
 #include "framework/window.h"
 
@@ -48,7 +47,6 @@ void Page::Shift(double x) {
 
 void Page::Show(bool shown) {
   if (std::exchange(is_shown_, shown) != shown) MarkContentChanged();
-  if (!shown) window().focus().Covered(*this);
 }
 
 void Page::Paint(Painter& painter) {

@@ -56,13 +56,17 @@ class RenderCursor final : public RenderObject {
     color_ = color;
     MarkNeedsPaint();
   }
-  void Move(const Rect& rect) {
+  // In the field; what has been scrolled out of its window isn't seen.
+  void Move(Rect rect, const Rect& window) {
+    const float bottom = std::min(rect.y + rect.height, window.y + window.height);
+    rect.y = std::max(rect.y, window.y);
+    rect.height = std::max(0.f, bottom - rect.y);
     SetPlace({rect.x, rect.y});
     if (SetSize({rect.width, rect.height})) MarkNeedsPaint();
   }
 
   void Layout(Size) override {}
-  bool IsGone() const override { return !is_lit; }
+  bool IsGone() const override { return !is_lit || size().height <= 0; }
   bool HitTest(HitPath&, Point) const override { return false; }
   void Paint(Painter& painter) override {
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {
@@ -78,7 +82,8 @@ RenderInput::RenderInput(Peer peer, const InputProps& props, const ListOf<TextSh
                          const InputHandlers& handlers)
     : peer_(peer), props_(props), shadows_(shadows), handlers_(handlers), editing_(*this) {
   editing_.SetText(ToUtf16(props.value));
-  wants_focus_ = props.focus;
+  scroll_.SetPulls(false, false);
+  if (props.focus) focus_wish_ = window().focus().NewWish();
 }
 
 void RenderInput::Visit(vm::Visitor& visitor) const {
@@ -199,39 +204,44 @@ std::vector<RenderInput::Line> RenderInput::Lines() const {
 
 RenderInput::Line RenderInput::CursorLine() const {
   const std::vector<Line> lines = Lines();
-  const auto behind = std::ranges::upper_bound(lines, editing_.cursor(), {},
-                                               [](const Line& line) { return line.start; });
-  return behind == lines.begin() ? lines.front() : *(behind - 1);
+  const size_t cursor = editing_.cursor();
+  auto line = std::ranges::upper_bound(lines, cursor, {}, &Line::start);
+  if (line != lines.begin()) --line;
+  if (is_at_wrap_ && line != lines.begin() && line->start == cursor) --line;
+  return *line;
 }
 
-// Beside the grapheme before it in its line, else beside the one behind it.
+// Of the grapheme before it in its line, else of the one behind it.
+RenderInput::Beside RenderInput::BesideCursor(const Line& line) const {
+  const size_t cursor = editing_.cursor();
+  const bool is_behind = cursor > line.start;
+  if (!is_behind && (cursor >= editing_.text().size() || cursor >= line.end)) return {line.left};
+  const Span grapheme = GraphemeAt(is_behind ? cursor - 1 : cursor);
+  const HandleScope scope;
+  const ui::Numbers rect = ui::Paragraph_getRectsForRange(
+      paragraph(), static_cast<int64_t>(grapheme.start), static_cast<int64_t>(grapheme.end), 0);
+  if (rect.size() < kRectNumbers) return {line.left};
+  const bool is_right_to_left = rect[4] == static_cast<double>(engine::TextDirection::kRightToLeft);
+  return {is_behind != is_right_to_left ? rect[2] : rect[0], is_right_to_left};
+}
+
 Rect RenderInput::CursorRect() const {
   const Line line = CursorLine();
-  const size_t cursor = editing_.cursor();
-  double x = line.left;
-  const auto edge = [&](Span grapheme, bool is_behind) {
-    const HandleScope scope;
-    const ui::Numbers rect = ui::Paragraph_getRectsForRange(
-        paragraph(), static_cast<int64_t>(grapheme.start), static_cast<int64_t>(grapheme.end), 0);
-    if (rect.size() < kRectNumbers) return;
-    const bool is_right_to_left =
-        rect[4] == static_cast<double>(engine::TextDirection::kRightToLeft);
-    x = is_behind != is_right_to_left ? rect[2] : rect[0];
-  };
-  if (cursor > line.start) {
-    edge(GraphemeAt(cursor - 1), true);
-  } else if (cursor < editing_.text().size() && cursor < line.end) {
-    edge(GraphemeAt(cursor), false);
-  }
-  return {static_cast<float>(x), static_cast<float>(line.Top()), kCursorWidth,
+  return {static_cast<float>(BesideCursor(line).x), static_cast<float>(line.Top()), kCursorWidth,
           static_cast<float>(line.Height())};
 }
 
-size_t RenderInput::PlaceAt(Point point) const {
+RenderInput::Place RenderInput::PlaceAt(Point point) const {
   Prepare();
   const HandleScope scope;
   const ui::Numbers position = ui::Paragraph_getPositionForOffset(paragraph(), point);
-  return position.empty() ? 0 : std::min(static_cast<size_t>(position[0]), editing_.text().size());
+  if (position.size() < 2) return {0};
+  return {std::min(static_cast<size_t>(position[0]), editing_.text().size()), position[1] != 0};
+}
+
+RenderInput::Place RenderInput::PlaceUnder(Point finger) const {
+  const Point own = FromWindow(finger), origin = TextOrigin();
+  return PlaceAt({own.x - origin.x, own.y - origin.y});
 }
 
 // ---- Boxes ----------------------------------------------------------------------------------
@@ -256,7 +266,7 @@ Point RenderInput::TextOrigin() const {
   const Rect content = Content();
   double y = content.y;
   if (!props_.is_multi_line) y += (content.height - Lines().front().Height()) / 2;
-  return {content.x - scroll_.x, y - scroll_.y};
+  return {content.x - shift_, y - scroll_.offset()};
 }
 
 Size RenderInput::Measure(Size min, Size max) {
@@ -294,10 +304,12 @@ Size RenderInput::Measure(Size min, Size max) {
 }
 
 void RenderInput::Layout(Size size) {
+  const Rect before = Content();
   SetSize(size);
   const Rect content = Content();
   if (std::exchange(width_, content.width) != content.width) placeholder_ = {};
-  ShowCursor();
+  if (content != before) ShowCursor();
+  PlaceCursor();
   StartAnimating();
 }
 
@@ -354,52 +366,63 @@ bool RenderInput::HitTest(HitPath& path, Point point) const {
 
 // The text moves as far as it has to, so that the cursor stays visible.
 void RenderInput::ShowCursor() {
-  const Rect content = Content();
-  const Rect cursor = CursorRect();
-  const auto follow = [](float& scroll, float start, float length, float room, float whole) {
-    scroll = std::clamp(scroll, std::min(start, start + length - room), std::max(0.f, start));
-    scroll = std::clamp(scroll, 0.f, std::max(0.f, whole - room));
+  if (width_ <= 0) return;
+  PlaceCursor();
+  if (!has_focus_) return;
+  const Rect content = Content(), cursor = CursorRect();
+  const auto follow = [](double scroll, double start, double length, double room) {
+    return std::clamp(scroll, std::min(start, start + length - room), std::max(0.0, start));
   };
-  const std::vector<Line> lines = Lines();
-  Point scroll = scroll_;
-  float x = static_cast<float>(scroll.x), y = static_cast<float>(scroll.y);
   if (props_.is_multi_line) {
-    x = 0;
-    follow(y, cursor.y, cursor.height, content.height,
-           static_cast<float>(lines.back().Top() + lines.back().Height()));
+    scroll_.Stop();
+    scroll_.MoveTo(
+        scroll_.Limit(follow(scroll_.offset(), cursor.y, cursor.height, content.height)));
   } else {
-    y = 0;
-    follow(x, cursor.x, cursor.width, content.width,
-           static_cast<float>(lines.front().left + lines.front().width + kCursorWidth));
+    shift_ = follow(shift_, cursor.x, cursor.width, content.width);
   }
-  scroll_ = {x, y};
+  cursor_->is_lit = true;
+  PlaceCursor();
+}
+
+// Where it is in the text, which has moved or has another length now.
+void RenderInput::PlaceCursor() {
+  const Rect content = Content();
+  const std::vector<Line> lines = Lines();
+  scroll_.SetLengths(props_.is_multi_line ? lines.back().Bottom() : 0, content.height);
+  const double length = lines.front().left + lines.front().width + kCursorWidth;
+  shift_ =
+      props_.is_multi_line ? 0 : std::clamp(shift_, 0.0, std::max(0.0, length - content.width));
   if (!cursor_) return;
   const Point origin = TextOrigin();
-  cursor_->is_lit = true;
+  const Rect cursor = CursorRect();
   cursor_->Move({static_cast<float>(origin.x) + cursor.x, static_cast<float>(origin.y) + cursor.y,
-                 cursor.width, cursor.height});
+                 cursor.width, cursor.height},
+                content);
   cursor_->MarkContentChanged();
 }
 
 // ---- Coming, going, blinking ----------------------------------------------------------------
 
 void RenderInput::Attached() {
-  if (std::exchange(wants_focus_, false)) window().focus().Give(*this);
+  if (focus_wish_ != 0) window().focus().Await(*this);
 }
 
 void RenderInput::Detached() { window().focus().TakeFrom(*this); }
 
-bool RenderInput::Animate(TimePoint) {
+bool RenderInput::Animate(TimePoint now) {
+  if (scroll_.IsMoving()) ScrollTo(scroll_.At(now), false);
   TellState();
-  if (!has_focus_) return false;
-  const TimePoint now = TimePoint::Now();
-  if (now >= next_blink_) {
-    cursor_->is_lit = !cursor_->is_lit;
-    cursor_->MarkContentChanged();
-    next_blink_ = now + kBlinkTime;
+  if (has_focus_) {
+    window().focus().MakeRoom();  // It may have grown.
+    const TimePoint real_now = TimePoint::Now();
+    if (real_now >= next_blink_) {
+      cursor_->is_lit = !cursor_->is_lit;
+      cursor_->MarkContentChanged();
+      next_blink_ = real_now + kBlinkTime;
+    }
+    WaitToBlink();
   }
-  WaitToBlink();
-  return false;
+  return scroll_.IsMoving();
 }
 
 // Each key puts the blinking off, but one frame that comes too early is enough.
@@ -419,7 +442,7 @@ void RenderInput::TellState() {
   }
   if (!props_.is_multi_line || width_ <= 0) return;
   const std::vector<Line> lines = Lines();
-  const double height = lines.back().Top() + lines.back().Height();
+  const double height = lines.back().Bottom();
   if (lines.size() == told_lines_ && height == told_height_) return;
   told_lines_ = lines.size();
   told_height_ = height;
@@ -431,6 +454,7 @@ void RenderInput::TellState() {
 
 void RenderInput::GotFocus(double keyboard_height) {
   has_focus_ = true;
+  focus_wish_ = 0;
   told_selection_ = editing_.selection();
   if (!cursor_) {
     cursor_ =
@@ -439,10 +463,12 @@ void RenderInput::GotFocus(double keyboard_height) {
   }
   SetSelection();
   Moved();
-  Tell(handlers_.focus, Utf8(ToUtf8(editing_.text())), static_cast<uint32_t>(keyboard_height));
+  Tell(handlers_.focus, Utf8(ToUtf8(editing_.text())),
+       static_cast<uint32_t>(std::lround(keyboard_height)));
 }
 
 void RenderInput::LostFocus() {
+  EndComposition();
   has_focus_ = false;
   if (cursor_) Remove(*std::exchange(cursor_, nullptr));
   MarkNeedsPaint();
@@ -474,10 +500,15 @@ TextEditing::Limits RenderInput::limits() const {
 }
 
 void RenderInput::Type(std::u16string_view text, bool is_key) {
-  const bool was_composing = !editing_.composing().IsEmpty();
+  const Span composing = editing_.composing();
   const std::u16string before = editing_.text();
   editing_.Type(text, limits());
-  if (was_composing) Tell(handlers_.composition_end, Utf8(ToUtf8(text)));
+  if (!composing.IsEmpty()) {
+    paragraph_ = {};  // Nothing is underlined any more.
+    const std::u16string_view stays(editing_.text().data() + composing.start,
+                                    editing_.cursor() - composing.start);
+    Tell(handlers_.composition_end, Utf8(ToUtf8(stays)));
+  }
   if (editing_.text() == before) return Moved();
   uint32_t code_point = kNoCodePoint;
   if (is_key && !text.empty()) {
@@ -489,18 +520,29 @@ void RenderInput::Type(std::u16string_view text, bool is_key) {
 }
 
 void RenderInput::Compose(std::u16string_view text) {
-  if (editing_.composing().IsEmpty()) Tell(handlers_.composition_start, Utf8(ToUtf8(text)));
+  if (editing_.composing().IsEmpty()) {
+    if (text.empty()) return;
+    Tell(handlers_.composition_start, Utf8(ToUtf8(text)));
+  }
   editing_.Compose(text);
   paragraph_ = {};  // Another part is underlined.
   Tell(handlers_.composition_update, Utf8(ToUtf8(text)));
   Edited(kNoCodePoint);
+  if (text.empty()) Tell(handlers_.composition_end, Utf8());
+}
+
+// Whatever comes in between ends it. What is composed stays, as far as there is room for it.
+void RenderInput::EndComposition() {
+  const Span composing = editing_.composing();
+  if (composing.IsEmpty()) return;
+  Type(editing_.text().substr(composing.start, composing.end - composing.start), false);
 }
 
 void RenderInput::Press(const ui::KeyData& key) {
   const bool selecting = key.modifiers & kShift;
   const TextEditing::Step step =
       key.modifiers & kControl ? TextEditing::Step::kWord : TextEditing::Step::kGrapheme;
-  if (key.key != kUp && key.key != kDown) wanted_x_ = std::nullopt;
+  EndComposition();
   const auto remove = [&](bool forward) {
     const size_t before = editing_.text().size();
     editing_.Delete(step, forward);
@@ -509,16 +551,15 @@ void RenderInput::Press(const ui::KeyData& key) {
   switch (key.key) {
     case kLeft:
     case kRight:
-      editing_.Move(step, key.key == kRight, selecting);
+      editing_.Move(step, (key.key == kRight) != BesideCursor(CursorLine()).is_right_to_left,
+                    selecting);
       return Moved();
     case kUp:
     case kDown:
-      MoveToLine(key.key == kDown, selecting);
-      return Moved();
+      return MoveToLine(key.key == kDown, selecting);
     case kHome:
     case kEnd:
-      MoveInLine(key.key == kEnd, selecting, step == TextEditing::Step::kWord);
-      return Moved();
+      return MoveInLine(key.key == kEnd, selecting, step == TextEditing::Step::kWord);
     case kBackspace:
       return remove(false);
     case kDelete:
@@ -542,14 +583,16 @@ void RenderInput::Press(const ui::KeyData& key) {
 // Keeps its horizontal place over several lines.
 void RenderInput::MoveToLine(bool down, bool selecting) {
   const Rect cursor = CursorRect();
-  if (!wanted_x_) wanted_x_ = cursor.x;
-  const std::vector<Line> lines = Lines();
+  const double x = wanted_x_.value_or(cursor.x);
   const double y = down ? cursor.y + cursor.height + 1 : cursor.y - 1;
-  if (y < 0) return editing_.MoveTo(0, selecting);
-  if (y > lines.back().Top() + lines.back().Height()) {
-    return editing_.MoveTo(editing_.text().size(), selecting);
+  Place place{0};
+  if (y > Lines().back().Bottom()) {
+    place = {editing_.text().size()};
+  } else if (y >= 0) {
+    place = PlaceAt({x, y});
   }
-  editing_.MoveTo(PlaceAt({*wanted_x_, y}), selecting);
+  editing_.MoveTo(place.offset, selecting);
+  Moved(place.is_at_wrap, x);
 }
 
 void RenderInput::MoveInLine(bool to_end, bool selecting, bool of_text) {
@@ -562,6 +605,7 @@ void RenderInput::MoveInLine(bool to_end, bool selecting, bool of_text) {
   }
   if (of_text) place = to_end ? editing_.text().size() : 0;
   editing_.MoveTo(place, selecting);
+  Moved(/*is_at_wrap=*/to_end && !of_text && !line.is_hard_break);
 }
 
 std::u16string RenderInput::SelectedText() const {
@@ -572,13 +616,15 @@ std::u16string RenderInput::SelectedText() const {
 
 void RenderInput::Edited(uint32_t code_point) {
   Moved();
-  Changed(Change::kSize);
+  AskForSize();
   Tell(handlers_.input, Utf8(ToUtf8(editing_.text())), static_cast<uint32_t>(editing_.cursor()),
        code_point);
 }
 
-void RenderInput::Moved() {
-  if (width_ > 0) ShowCursor();
+void RenderInput::Moved(bool is_at_wrap, std::optional<double> wanted_x) {
+  is_at_wrap_ = is_at_wrap;
+  wanted_x_ = wanted_x;
+  ShowCursor();
   MarkNeedsPaint();
   next_blink_ = TimePoint::Now() + kBlinkTime;
   WaitToBlink();
@@ -588,44 +634,67 @@ void RenderInput::Moved() {
 
 // ---- Fingers --------------------------------------------------------------------------------
 
-void RenderInput::Tapped(Point place, int count) {
+void RenderInput::Tapped(Point finger, int count) {
   if (props_.disable) return;
+  const Place touched = PlaceUnder(finger);
+  const double shift = shift_, offset = scroll_.offset();
   window().focus().Give(*this);
-  const Point origin = TextOrigin();
-  const Point own = FromWindow(place);
-  const size_t touched = PlaceAt({own.x - origin.x, own.y - origin.y});
-  editing_.MoveTo(touched, false);
+  EndComposition();
+  // Where the cursor has been so far doesn't move the text.
+  shift_ = shift;
+  scroll_.MoveTo(offset);
+  editing_.MoveTo(touched.offset, false);
   if (count == 2) {
-    const Span word = WordAt(touched);
+    const Span word = WordAt(touched.offset);
     editing_.MoveTo(word.start, false);
     editing_.MoveTo(word.end, true);
   }
-  Moved();
+  Moved(touched.is_at_wrap && count == 1);
 }
 
+// Sideways it selects, else it moves the lines, as long as there are more.
 bool RenderInput::Wants(const Drag& drag) const {
-  const Point way{drag.place.x - drag.start.x, drag.place.y - drag.start.y};
-  if (!has_focus_ || std::max(std::abs(way.x), std::abs(way.y)) < kDragSlop) return false;
-  return drag.horizontal || (props_.is_multi_line &&
-                             Lines().back().Top() + Lines().back().Height() > Content().height);
+  const Point way{drag.start.x - drag.place.x, drag.start.y - drag.place.y};
+  if (std::max(std::abs(way.x), std::abs(way.y)) < kDragSlop) return false;
+  return drag.horizontal ? has_focus_ : scroll_.Limit(scroll_.offset() + way.y) != scroll_.offset();
 }
 
 void RenderInput::Move(const Drag& drag) {
-  const Point origin = TextOrigin();
-  const auto place_of = [&](Point point) {
-    const Point own = FromWindow(point);
-    return PlaceAt({own.x - origin.x, own.y - origin.y});
-  };
-  if (drag.horizontal) {
-    editing_.MoveTo(place_of(drag.start), false);
-    editing_.MoveTo(place_of(drag.place), true);
-    return Moved();
+  if (!selects_ && !scroll_.IsHeld()) {  // It goes on with what it begins with.
+    selects_ = drag.horizontal;
+    if (selects_) {
+      EndComposition();
+      editing_.MoveTo(PlaceUnder(drag.start).offset, false);
+    } else {
+      scroll_.Hold(drag.start.y + std::clamp(drag.place.y - drag.start.y, -kDragSlop, kDragSlop));
+    }
   }
-  const std::vector<Line> lines = Lines();
-  const double room = Content().height;
-  if (!drag_scroll_) drag_scroll_ = scroll_.y;
-  scroll_.y = std::clamp(*drag_scroll_ + drag.start.y - drag.place.y, 0.0,
-                         std::max(0.0, lines.back().Top() + lines.back().Height() - room));
+  if (!selects_) return ScrollTo(scroll_.Under(drag.place.y), true);
+  const Place place = PlaceUnder(drag.place);
+  editing_.MoveTo(place.offset, true);
+  Moved(place.is_at_wrap);
+}
+
+void RenderInput::End(const Drag& drag) {
+  selects_ = false;
+  if (!scroll_.IsHeld()) return;
+  scroll_.LetGo();
+  if (std::abs(drag.velocity.y) < kLeastGlide) return;
+  scroll_.GlideBy(std::clamp<double>(-drag.velocity.y, -kFastestGlide, kFastestGlide), kKeptSpeed);
+  StartAnimating();
+}
+
+bool RenderInput::Wheel(Point way) {
+  const double offset = scroll_.Limit(scroll_.offset() + way.y);
+  if (offset == scroll_.offset()) return false;
+  scroll_.Stop();
+  ScrollTo(offset, false);
+  return true;
+}
+
+void RenderInput::ScrollTo(double offset, bool by_finger) {
+  scroll_.MoveTo(offset, by_finger);
+  PlaceCursor();
   MarkNeedsPaint();
 }
 
@@ -635,28 +704,40 @@ void RenderInput::Changed(Change change) {
   if (change == Change::kNothing) return;
   placeholder_ = {};
   MarkNeedsPaint();
-  if (change != Change::kSize || !handlers_.mark_dirty || measured_ == Size()) return;
+  if (change != Change::kSize) return;
+  ShowCursor();
+  AskForSize();
+}
+
+// If it would be another one now.
+void RenderInput::AskForSize() {
+  if (!handlers_.mark_dirty || measured_ == Size()) return;
   const Size before = measured_;
   if (Measure(last_min_, last_max_) != before) vm::CallHandler(handlers_.mark_dirty, peer_);
 }
 
 void RenderInput::SetValue(Utf8 value) {
+  const bool was_composing = !editing_.composing().IsEmpty();
   editing_.SetText(ToUtf16(value));
+  if (was_composing) {
+    paragraph_ = {};
+    Tell(handlers_.composition_end, Utf8());
+  }
   props_.value = std::string(value);
   Moved();
-  Changed(Change::kSize);
+  AskForSize();
   Tell(handlers_.set_value_completed, value);
 }
 
 void RenderInput::SetFocus(bool focus) {
   props_.focus = focus;
-  wants_focus_ = focus && !attached();
-  if (wants_focus_ || props_.disable) return;
-  if (focus) {
-    window().focus().Give(*this);
-  } else {
-    window().focus().TakeFrom(*this);
-  }
+  focus_wish_ = 0;
+  if (!focus) return window().focus().TakeFrom(*this);
+  if (props_.disable) return;
+  focus_wish_ = window().focus().NewWish();
+  if (!attached()) return;
+  window().focus().Await(*this);
+  window().focus().FollowPages();
 }
 
 void RenderInput::SetDisabled(bool disable) {
@@ -732,7 +813,6 @@ void DeclareInput(Slots& slots) {
 
 #define SET(slot, member, change, Type) \
   slots.On<Slot::kUpdateInput##slot, &RenderInput::Set<&InputProps::member, Change::change, Type>>()
-  SET(IsMultiLine, is_multi_line, kSize, bool);
   SET(Type, type, kNothing, Utf8);
   SET(Password, password, kSize, bool);
   SET(Placeholder, placeholder, kSize, Utf8);
@@ -744,6 +824,10 @@ void DeclareInput(Slots& slots) {
   SET(AdjustPosition, adjust_position, kNothing, bool);
   SET(HoldKeyboard, hold_keyboard, kNothing, bool);
 #undef SET
+  slots.On<Slot::kUpdateInputIsMultiLine, [](RenderInput& input, bool is_multi_line) {
+    input.props().is_multi_line = is_multi_line;
+    input.TextChanged();
+  }>();
   slots.On<Slot::kUpdateInputValue, &RenderInput::SetValue>();
   slots.On<Slot::kUpdateInputDisable, &RenderInput::SetDisabled>();
   slots.On<Slot::kUpdateInputFocus, &RenderInput::SetFocus>();

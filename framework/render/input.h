@@ -7,6 +7,7 @@
 #include "framework/input/text_editing.h"
 #include "framework/render/render_object.h"
 #include "framework/render/text_span.h"
+#include "framework/scroll/axis.h"
 
 namespace framework {
 
@@ -29,16 +30,19 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
   bool HitTest(HitPath& path, Point point) const override;
   void Attached() override;
   void Detached() override;
-  // Blinks, and tells what differs from what was told last.
-  bool Animate(TimePoint) override;
+  // Blinks, glides, and tells what differs from what was told last.
+  bool Animate(TimePoint now) override;
 
   // --- Fingers ---
 
   void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
   bool Wants(const Drag& drag) const override;
   void Move(const Drag& drag) override;
-  void End(const Drag&) override { drag_scroll_ = std::nullopt; }
+  void End(const Drag& drag) override;
+  bool IsGliding() const override { return scroll_.IsGliding(); }
+  void Touched() override { scroll_.Stop(); }
   void Tapped(Point place, int count) override;
+  bool Wheel(Point way) override;
 
   // --- From the focus ---
 
@@ -49,6 +53,8 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
   void Press(const ui::KeyData& key);
   std::u16string SelectedText() const;
   bool TakesKeyboard() const { return !props_.disable; }
+  // Of all that waited for the focus the one with the greatest number was the last.
+  uint32_t focus_wish() const { return focus_wish_; }
   // Of the cursor's line, in the window.
   double CursorBottom() const;
   void TellKeyboardHeight(double height) const;
@@ -87,6 +93,16 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
     double ascent, descent, baseline, left, width;
     double Top() const { return baseline - ascent; }
     double Height() const { return ascent + descent; }
+    double Bottom() const { return baseline + descent; }
+  };
+  struct Place {
+    size_t offset;
+    // Where a line is wrapped: at its end, not at the start of the next one.
+    bool is_at_wrap = false;
+  };
+  struct Beside {
+    double x = 0;
+    bool is_right_to_left = false;
   };
 
   Span GraphemeAt(size_t offset) const override;
@@ -101,8 +117,10 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
   void Prepare() const;
   std::vector<Line> Lines() const;
   Line CursorLine() const;
+  Beside BesideCursor(const Line& line) const;
   Rect CursorRect() const;  // In the paragraph.
-  size_t PlaceAt(Point point) const;
+  Place PlaceAt(Point point) const;
+  Place PlaceUnder(Point finger) const;
 
   EdgeInsets Insets() const;
   Rect Content() const;
@@ -111,9 +129,13 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
   TextEditing::Limits limits() const;
   void MoveToLine(bool down, bool selecting);
   void MoveInLine(bool to_end, bool selecting, bool of_text);
+  void EndComposition();
   void Edited(uint32_t code_point);
-  void Moved();
+  void Moved(bool is_at_wrap = false, std::optional<double> wanted_x = {});
   void ShowCursor();
+  void PlaceCursor();
+  void ScrollTo(double offset, bool by_finger);
+  void AskForSize();
   void WaitToBlink();
   void TellState();
   template <typename Handler, typename... Values>
@@ -130,15 +152,17 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
   mutable vm::Value paragraph_, placeholder_;  // Null: to be built.
   mutable std::u16string built_text_;
   mutable double built_width_ = -1;
-  double width_ = 0;  // Of the content.
-  Point scroll_;
+  double width_ = 0;                // Of the content.
+  double shift_ = 0;                // Of a single line, sideways.
+  Axis scroll_;                     // Of many lines.
+  bool is_at_wrap_ = false;         // The cursor.
   std::optional<double> wanted_x_;  // Of the cursor, over several lines.
 
   RenderCursor* cursor_ = nullptr;
-  bool wants_focus_ = false;  // As soon as it is shown.
+  uint32_t focus_wish_ = 0;  // 0: it doesn't wait for the focus.
   bool has_focus_ = false;
   TimePoint next_blink_, wakes_at_;
-  std::optional<double> drag_scroll_;  // Where a finger has begun to move the text.
+  bool selects_ = false;  // A finger does.
   Size last_min_, last_max_, measured_;
   Span told_selection_{SIZE_MAX, SIZE_MAX};
   size_t told_lines_ = 0;

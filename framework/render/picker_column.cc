@@ -93,6 +93,7 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   bool Wants(const Drag& drag) const override {
     return !drag.horizontal && std::abs(drag.place.y - drag.start.y) > kDragSlop;
   }
+  bool IsGliding() const override { return IsMoving(); }
   void Touched() override {
     is_touched_ = true;
     movement_ = {};  // It stops where it is.

@@ -1,51 +1,15 @@
 // Fields in focus: what they cost at rest, their clipboard, and how pages make room for a keyboard.
 #include <thread>
 
-#include "engine/ui/include/ui_library.h"
-#include "framework/tests/host.h"
+#include "framework/tests/field.h"
 
 namespace host {
 namespace {
 
-using Texts = std::vector<std::string>;
-Texts told;
+Texts& told = Field::told;
 
-class Field : public Element {
- public:
-  Field(Window& window, InputProps props) : Element(window), props_(std::move(props)) {
-    told.clear();
-    // In this font and size a Latin letter is 10 points wide; lines are 30 high.
-    props_.text.font_size = 20;
-    props_.text.height = 1.5;
-    props_.text.font_families = {"Noto Sans Mono CJK SC"};
-    Width(200).Height(30);
-  }
-  const Held& input() const { return parts_[kContent]; }
-  int Top() { return static_cast<int>(window.Call<Slot::kGetBoundingClientRect>(object).top); }
-
- private:
-  Dart_Handle Make(Part part, Dart_Handle child) override {
-    if (part != kContent) return Element::Make(part, child);
-    const InputHandlers handlers{
-        .input = [](Peer, Utf8 text, uint32_t, uint32_t) { told.emplace_back(text); },
-        .blur = [](Peer, Utf8, Utf8, Utf8) { told.push_back("blur"); },
-        .composition_start = [](Peer, Utf8 text) { told.push_back("start " + std::string(text)); },
-        .composition_end = [](Peer, Utf8 text) { told.push_back("end " + std::string(text)); },
-        .composition_update = [](Peer,
-                                 Utf8 text) { told.push_back("update " + std::string(text)); },
-        .keyboard_height_change =
-            [](Peer, uint32_t height, uint32_t) {
-              told.push_back("height " + std::to_string(height));
-            },
-        .page_bottom_padding_change =
-            [](Peer, double padding) {
-              told.push_back("padding " + std::to_string(static_cast<int>(padding)));
-            }};
-    return window.Call<Slot::kMountInputRenderObject>(this, props_, window.List({}), handlers);
-  }
-
-  InputProps props_;
-};
+constexpr int kControl = 2;
+constexpr int kDown = 264, kHome = 268, kEnd = 269;
 
 struct Fixture {
   explicit Fixture(InputProps props = {}, float top = 0)
@@ -57,6 +21,15 @@ struct Fixture {
     window.Settle();
     window.Call<Slot::kFocusInputRenderObject>(field.input());
     window.Settle();
+    told.clear();
+  }
+  // What the field holds when somebody types there.
+  std::string TypeAt(double x, double y, const char* letter) {
+    window.now = window.now + std::chrono::seconds(1);
+    window.Point(ui::PointerPhase::kDown, x, y);
+    window.Point(ui::PointerPhase::kUp, x, y);
+    window.Send("flutter/textinput", letter);
+    return told.empty() ? "" : told.back();
   }
   void Press(int key, int modifiers = 0) {
     const ui::KeyData data{key, 0, 1, modifiers};
@@ -135,6 +108,74 @@ TEST(InputTest, APageOnTopTakesTheFocus) {
   EXPECT_EQ(Texts(), fixture.Told());
 }
 
+TEST(InputTest, TheLastWishForTheFocusWaitsForItsPage) {
+  Window window(1, 1, 375, 667);
+  Element root(window), above(window);
+  Field a(window, {.focus = true, .value = "a"}), b(window, {.focus = true, .value = "b"});
+  Field c(window, {.focus = true, .value = "c"});
+  for (Element* page : {&root, &above}) page->Width(375).Height(667);
+  root.Append(a);
+  root.Append(b);
+  above.Append(c);
+  window.Show(root);
+  window.Show(above, RouteType::kNavigateTo, 2);
+  window.Settle();
+  EXPECT_EQ((Texts{"focus c"}), std::exchange(told, {}));
+  window.Call<Slot::kPopPages>(1, true, 3u);
+  window.Settle();
+  EXPECT_EQ((Texts{"blur", "focus b"}), told);
+}
+
+constexpr const char* kTenLines = "0\n1\n2\n3\n4\n5\n6\n7\n8\n9";
+
+TEST(InputTest, ManyLinesFollowWheelAndFinger) {
+  Fixture fixture({.is_multi_line = true, .value = kTenLines});
+  Window& window = fixture.window;
+  fixture.Press(kHome, kControl);
+  window.Wheel(50, 15, 60);
+  window.Settle();
+  // The cursor has left with its line.
+  EXPECT_EQ(0xFFFFFFFF, window.At(1, 30));
+  EXPECT_EQ("0\n1\nx2", fixture.TypeAt(1, 15, "x").substr(0, 6));
+
+  window.Point(ui::PointerPhase::kDown, 50, 25);
+  for (int i = 1; i <= 5; ++i) {
+    window.Frame();
+    window.Point(ui::PointerPhase::kMove, 50, 25 - 4 * i);
+  }
+  window.Point(ui::PointerPhase::kUp, 50, 5);
+  window.Settle(500);
+  // The finger alone would have reached the next line.
+  const size_t place = fixture.TypeAt(1, 15, "y").find('y');
+  EXPECT_GT(place, 8u);
+  EXPECT_LT(place, 20u);
+}
+
+TEST(InputTest, TheEndOfAWrappedLineIsOnThatLine) {
+  // Twenty letters fit into a line.
+  Fixture fixture({.is_multi_line = true, .value = std::string(50, 'a')});
+  fixture.Press(kHome, kControl);
+  fixture.Press(kEnd);
+  fixture.Press(kDown);
+  fixture.Press(kHome);
+  fixture.window.Send("flutter/textinput", "x");
+  EXPECT_EQ((Texts{std::string(20, 'a') + "x" + std::string(30, 'a')}), fixture.Told());
+}
+
+TEST(InputTest, TheCursorFollowsWhatIsShown) {
+  Fixture fixture({.value = "iiii"});
+  const auto cursor = [&] {
+    fixture.window.Settle();
+    for (int x = 399; x >= 0; --x) {
+      if (fixture.window.At(x, 2) == 0xFF000000) return x / 2;
+    }
+    return -1;
+  };
+  EXPECT_EQ(41, cursor());
+  fixture.window.Call<Slot::kUpdateInputLetterSpacing>(fixture.field.input(), 5.0);
+  EXPECT_EQ(61, cursor());
+}
+
 TEST(InputTest, ComposesText) {
   Fixture fixture({.value = "a"});
   fixture.window.Send("tarnwell/composing", "ni");
@@ -142,10 +183,14 @@ TEST(InputTest, ComposesText) {
   fixture.window.Send("flutter/textinput", "你");
   EXPECT_EQ((Texts{"start ni", "update ni", "ani", "update nih", "anih", "end 你", "a你"}),
             fixture.Told());
+  // A key ends it, and then it has to fit.
+  fixture.window.Call<Slot::kUpdateInputMaxLength>(fixture.field.input(), 3);
+  fixture.window.Send("tarnwell/composing", "hao");
+  fixture.Press(kHome);
+  EXPECT_EQ((Texts{"start hao", "update hao", "a你hao", "end h", "a你h"}), fixture.Told());
 }
 
 TEST(InputTest, AnOlderClipboardIsNotPasted) {
-  constexpr int kControl = 2;
   Fixture fixture({.value = "ab"});
   fixture.Press('A', kControl);
   fixture.Press('X', kControl);

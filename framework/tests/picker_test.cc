@@ -1,46 +1,10 @@
 // Columns of rows: where they come to rest, and what scripts hear.
-#include "framework/tests/host.h"
+#include "framework/tests/column.h"
 
 namespace host {
 namespace {
 
-std::vector<std::string> told;
-
-class Column : public Element {
- public:
-  Column(Window& window, int count, PickerColumnProps props)
-      : Element(window), props_(std::move(props)) {
-    told.clear();
-    Width(100).Height(250);
-    for (int i = 0; i < count; ++i) {
-      rows.push_back(std::make_unique<Element>(window));
-      rows.back()->Color(ColorOf(i));
-      BONodeStyleSetHeightPercentage(rows.back()->node, 1);
-      BONodeStyleSetWidthPercentage(rows.back()->node, 1);
-    }
-  }
-  static uint32_t ColorOf(int row) { return 0xFF000000 + static_cast<uint32_t>(row + 1) * 20; }
-  const Held& column() const { return parts_[kContent]; }
-
-  std::vector<std::unique_ptr<Element>> rows;
-
- private:
-  Dart_Handle Make(Part part, Dart_Handle child) override {
-    if (part != kContent) return Element::Make(part, child);
-    std::vector<Dart_Handle> nodes;
-    for (auto& row : rows) {
-      row->Mount();
-      nodes.push_back(row->object);
-    }
-    const PickerHandlers handlers{
-        .change = [](Peer, int32_t row) { told.push_back(std::to_string(row)); },
-        .start = [](Peer) { told.push_back("start"); },
-        .end = [](Peer) { told.push_back("end"); }};
-    return window.Call<Slot::kMountPickerViewColumn>(this, props_, handlers, window.List(nodes));
-  }
-
-  const PickerColumnProps props_;
-};
+std::vector<std::string>& told = Column::told;
 
 struct Fixture {
   explicit Fixture(int rows, PickerColumnProps props = {.indicator_height = 50})
