@@ -10,14 +10,15 @@
 namespace host {
 namespace {
 
-// Rows of ten boxes, each row a layer of its own.
+// Rows of ten boxes, each row a layer of its own, if they aren't plain.
 class Page {
  public:
-  Page(Window& window, int count) : root_(window) {
+  Page(Window& window, int count, bool is_plain = false) : root_(window) {
     TransformationMatrix still;
     for (int i = 0; i < count / 10; ++i) {
       boxes_.push_back(std::make_unique<Element>(window));
-      Element& row = static_cast<Element&>(boxes_.back()->Width(300).Height(20).Matrix(still));
+      Element& row = static_cast<Element&>(boxes_.back()->Width(300).Height(20));
+      if (!is_plain) row.Matrix(still);
       root_.Append(row);
       for (int k = 0; k < 9; ++k) {
         boxes_.push_back(std::make_unique<Element>(window));
@@ -165,7 +166,7 @@ BENCHMARK(MovingColumn)->Arg(10)->Arg(1'000)->Unit(benchmark::kMicrosecond);
 // the field.
 void Keystrokes(benchmark::State& state) {
   Window window(1, 2, 375, 667);
-  Page page(window, static_cast<int>(state.range(0)));
+  Page page(window, static_cast<int>(state.range(0)), /*is_plain=*/true);
   Field field(window, {.is_multi_line = true,
                        .max_length = -1,
                        .value = std::string(static_cast<size_t>(state.range(1)), 'a')});

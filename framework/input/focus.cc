@@ -75,7 +75,10 @@ void Focus::Type(std::string_view text) {
   if (!field_) return;
   std::u16string typed = is_paste && copies_under_way_ > 0 ? copied_ : ToUtf16(text);
   // Enter and the like come as keys.
-  if (!is_paste) std::erase_if(typed, [](char16_t unit) { return unit < 0x20 || unit == 0x7F; });
+  if (!is_paste) {
+    std::erase_if(typed,
+                  [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); });
+  }
   if (!typed.empty()) field_->Type(typed, !is_paste);
 }
 

@@ -851,6 +851,8 @@ void DeclareInput(Slots& slots) {
   }>();
   slots.On<Slot::kUpdateInputTextShadows, &RenderInput::SetShadows>();
   slots.On<Slot::kUpdateInputColor, SetText<&TextStyle::color, Color>>();
+  // The box around the field paints it, with its corners.
+  slots.On<Slot::kUpdateInputBackgroundColor, [](RenderInput&, Color) {}>();
   slots.On<Slot::kUpdateInputDecorationColor, SetText<&TextStyle::decoration_color, Color>>();
   slots.On<Slot::kUpdateInputDecorationLine, SetText<&TextStyle::decoration_line, uint8_t>>();
   slots.On<Slot::kUpdateInputDecorationStyle, SetText<&TextStyle::decoration_style, uint8_t>>();
@@ -858,7 +860,9 @@ void DeclareInput(Slots& slots) {
            SetText<&TextStyle::decoration_thickness, double>>();
   slots.On<Slot::kUpdateInputFontFeatures, SetText<&TextStyle::font_features, FontFeatures>>();
   slots.On<Slot::kUpdateInputFontSize, SetText<&TextStyle::font_size, double>>();
-  slots.On<Slot::kUpdateInputLineHeight, SetText<&TextStyle::height, double>>();
+  slots.On<Slot::kUpdateInputLineHeight, [](RenderInput& input, double height) {
+    SetText<&TextStyle::height>(input, std::isnan(height) ? 1 : height);  // as when it was made
+  }>();
   slots.On<Slot::kUpdateInputFontWeight, SetText<&TextStyle::font_weight, uint8_t>>();
   slots.On<Slot::kUpdateInputFontStyle, SetText<&TextStyle::font_style, uint8_t>>();
   slots.On<Slot::kUpdateInputFontFamilies, SetText<&TextStyle::font_families, Strings>>();

@@ -38,10 +38,19 @@ bool Input::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
                                                           CreateTextShadows(*this, style));
     } else {
       SendTextStyle(*this, TextReceiver::kInput, id, style);
+      if (id == kFontWeight && !props.placeholder_font_weight) SendPlaceholderStyle(style);
     }
   }
   // The box paints it, with its corners and images.
   return id != kBackgroundColor;
+}
+
+void Input::SendPlaceholderStyle(const ComputedStyle& style) const {
+  if (!IsMounted()) return;
+  const auto weight = static_cast<uint8_t>(style.inherited().font_weight);
+  context().slots.Call<Slot::kUpdateInputPlaceholderStyle>(
+      object(), props.placeholder_font_weight.value_or(weight), props.placeholder_color,
+      props.placeholder_font_size);
 }
 
 Size Input::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, Size) {

@@ -34,6 +34,9 @@ class Input final : public Widget, public LayoutMeasurable {
                       Size max) override;
   int32_t GetConstraintsType() const override { return 0; }
 
+  // A negative size follows the text's by itself, a weight that isn't set is that of the text now.
+  void SendPlaceholderStyle(const ComputedStyle& style) const;
+
   const InputHandlers& handlers() const { return handlers_; }
   // Stores how far the page has to give way, with the movement of the keyboard.
   static void OnPageBottomPaddingChangeHandler(Peer peer, double padding);

@@ -48,7 +48,7 @@ test('a script that writes back what it hears loses no letters', async () => {
   root.appendChild(input);
   input.focus();
   await frame();
-  const text = Array.from({ length: 100 }, (_, i) => String.fromCharCode(97 + i % 26)).join('');
+  const text = Array.from({ length: 200 }, (_, i) => String.fromCharCode(97 + i % 26)).join('');
   const { below } = randomChoices(7);
   for (let i = 0; i < text.length;) {
     const burst = 1 + below(10);
@@ -63,7 +63,7 @@ test('a script that writes back what it hears loses no letters', async () => {
     last = value;
     input.setAttribute('value', value.replaceAll('h', ''));
   });
-  for (let i = 0; i < 10; i++) await type('shah');
+  for (let i = 0; i < 50; i++) await type('shah');
   await frame();
   await type('.');
   ok(/^[sa]+\.$/.test(last), last);
@@ -168,7 +168,7 @@ test('a column rests on a row', async () => {
 
 test('fields of many lines grow with their text', async () => {
   const { root } = await page(5);
-  const { input } = field('width:50px', { maxLines: true, autoHeight: true }, ['line']);
+  const { input, take } = field('width:50px', { maxLines: true, autoHeight: true }, ['line', 'change']);
   root.appendChild(input);
   input.focus();
   await frame();
@@ -176,10 +176,13 @@ test('fields of many lines grow with their text', async () => {
   await type('aaaa bbbb cccc');
   await frame();
   eq(await h(input), 90);
+  eq(take().filter(([name]) => name === 'line').at(-1), ['line', 90, 180, 3]); // The window is 375 wide.
   input.setAttribute('autoHeight', false);
   await frame();
   await frame();
   eq(await h(input), 60);
+  await type('.');
+  eq(take()[0], ['change', 'aaaa bbbb cccc.', 15, 46]);
 });
 
 test('text begins inside the padding, in the corners is the page', async () => {

@@ -49,14 +49,6 @@ bool ReadColorOrNumber(const PlainJSValue& value, I& props) {
   return true;
 }
 
-void SendPlaceholderStyle(const Widget& widget, const I& props) {
-  const ComputedStyle::InheritedData& text = widget.style().inherited();
-  const float size = props.placeholder_font_size;
-  widget.context().slots.Call<Slot::kUpdateInputPlaceholderStyle>(
-      widget.object(),
-      props.placeholder_font_weight.value_or(static_cast<uint8_t>(text.font_weight)),
-      props.placeholder_color, size < 0 ? text.font_size.GetValue() : size);
-}
 void SetPlaceholderStyle(ShadowNode& node, const PlainJSValue& value);
 
 void SendPaddingHandler(const Widget& widget, const I& props) {
@@ -129,7 +121,7 @@ class InputShadowNode final : public ElementNode<Input> {
       input.props.placeholder_font_size = size;
       input.props.placeholder_font_weight = weight;
       input.props.placeholder_color = color;
-      if (input.IsMounted()) SendPlaceholderStyle(input, input.props);
+      input.SendPlaceholderStyle(input.style());
     });
   }
 
