@@ -1,5 +1,9 @@
 // Native functions that the interpreter knows itself, and calls between bytecode and C.
+#include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include <fstream>
+#include <iterator>
 
 #include "engine/vm/lib/list.h"
 #include "engine/vm/lib/map.h"
@@ -166,6 +170,57 @@ TEST_F(NativeTest, CoreMembersTakeWhateverTheyGet) {
     for (Dart_Handle value : values) errors += Dart_IsError(Call(extra, name.c_str(), {value}));
   }
   EXPECT_GT(errors, 500);
+}
+
+// ---- Flags ----------------------------------------------------------------------------------
+
+class FlagsTest : public NativeTest {
+ protected:
+  void TearDown() override {
+    vm::flags = before_;
+    NativeTest::TearDown();
+  }
+  static void WriteFour(K&, F& f) { f.code.Entry(0).PushNull().Drop1().PushNull().ReturnTOS(); }
+
+ private:
+  const vm::Flags before_ = vm::flags;
+};
+
+TEST_F(FlagsTest, InstructionsAreTracedFromTheGivenOneOn) {
+  vm::flags.trace_interpreter_after = 2;
+  testing::internal::CaptureStdout();
+  EXPECT_EQ("null", Run(WriteFour));
+  const std::string lines = testing::internal::GetCapturedStdout();
+  EXPECT_EQ(3, std::ranges::count(lines, '\n')) << lines;
+  EXPECT_THAT(lines, HasSubstr("Drop1"));
+
+  const std::string path = testing::TempDir() + "interpreter_trace";
+  vm::flags.interpreter_trace_file = path.c_str();
+  vm::flags.interpreter_trace_file_max_bytes = 100;
+  Run(WriteFour);
+  std::ifstream file(path);
+  const std::string written(std::istreambuf_iterator<char>(file), {});
+  EXPECT_THAT(written, HasSubstr("Entry"));
+  EXPECT_LE(written.size(), 100u);
+  std::remove(path.c_str());
+}
+
+TEST_F(FlagsTest, NativesMayHaveToBeThereWhenCodeIsRead) {
+  vm::flags.link_natives_lazily = false;
+  K k;
+  Declare(k, kExtra, "missing", 1);
+  EXPECT_THAT(Text(Call(Load(k), "missing", {Int(1)})),
+              HasSubstr("native function 'missing' (1 arguments) cannot be found"));
+}
+
+TEST_F(FlagsTest, WithoutTheInterpreterBytecodeIsNoCode) {
+  constexpr char kNoCode[] =
+      "expected: Function::HasCode\\(function\\) \\|\\| Function::HasBytecode";
+  vm::flags.compilation_counter_threshold = 0;
+  EXPECT_DEATH(Run(WriteFour), kNoCode);
+  vm::flags.compilation_counter_threshold = 10;
+  vm::flags.enable_interpreter = false;
+  EXPECT_DEATH(Run(WriteFour), kNoCode);
 }
 
 // ---- C --------------------------------------------------------------------------------------
