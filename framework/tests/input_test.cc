@@ -9,7 +9,7 @@ namespace {
 Texts& told = Field::told;
 
 constexpr int kControl = 2;
-constexpr int kDown = 264, kHome = 268, kEnd = 269;
+constexpr int kRight = 262, kLeft = 263, kDown = 264, kHome = 268, kEnd = 269;
 
 struct Fixture {
   explicit Fixture(InputProps props = {}, float top = 0)
@@ -160,6 +160,26 @@ TEST(InputTest, TheEndOfAWrappedLineIsOnThatLine) {
   fixture.Press(kHome);
   fixture.window.Send("flutter/textinput", "x");
   EXPECT_EQ((Texts{std::string(20, 'a') + "x" + std::string(30, 'a')}), fixture.Told());
+}
+
+TEST(InputTest, LeftAndRightAreWhereOneSeesThem) {
+  Fixture fixture({.value = "אבג"});
+  fixture.Press(kLeft);  // it is at the left end
+  fixture.Press(kRight);
+  fixture.window.Send("flutter/textinput", "ד");
+  EXPECT_EQ((Texts{"אבדג"}), fixture.Told());
+}
+
+TEST(InputTest, AFingerThatHasBegunToSelectGoesOn) {
+  Fixture fixture({.is_multi_line = true, .value = kTenLines + std::string("abcdef")});
+  Window& window = fixture.window;
+  window.Point(ui::PointerPhase::kDown, 29, 15);
+  window.Point(ui::PointerPhase::kMove, 51, 15);
+  window.Point(ui::PointerPhase::kMove, 51, 75);
+  window.Point(ui::PointerPhase::kMove, 51, 15);
+  window.Point(ui::PointerPhase::kUp, 51, 15);
+  window.Send("flutter/textinput", "x");
+  EXPECT_EQ((Texts{kTenLines + std::string("abxef")}), fixture.Told());
 }
 
 TEST(InputTest, TheCursorFollowsWhatIsShown) {
