@@ -271,12 +271,13 @@ void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
 // The end of the last line runs out.
 void RenderText::FadeOut(ui::Ref<ui::Canvas> canvas) const {
   const ui::Numbers lines = ui::Paragraph_computeLineMetrics(paragraph());
-  constexpr size_t kNumbers = 8, kAscent = 3, kBaseline = 5;
+  constexpr size_t kNumbers = 8, kAscent = 3, kBaseline = 5, kLeft = 6, kWidth = 7;
   if (lines.size() < kNumbers || !root()) return;
   const double* const last = &lines[lines.size() - kNumbers];
-  const double right = size().width;
+  // Its words may end long before the box does.
+  const double right = std::min<double>(size().width, last[kLeft] + last[kWidth]);
   const double left = std::max(0.0, right - 2 * root()->style.font_size);
-  const ui::Rect end{left, last[kBaseline] - last[kAscent], right, size().height};
+  const ui::Rect end{left, last[kBaseline] - last[kAscent], size().width, size().height};
 
   const auto gradient = ui::Make<ui::Gradient>();
   ui::Gradient_Create(gradient);

@@ -32,6 +32,15 @@ void BaseImagePainter::OnSourceChanged() {
   changed_();
 }
 
+void BaseImagePainter::AskForPixels(int width, int height) {
+  if (width <= 0 || height <= 0) return;
+  if (image_ && image_->GetFrameCount() > 1) {
+    ScheduleAnimatorImage(width, height);
+  } else {
+    DecodeImage(width, height);
+  }
+}
+
 void BaseImagePainter::DecodeImage(int width, int height) {
   const bool is_new_size = width != wanted_width_ || height != wanted_height_;
   wanted_width_ = width;

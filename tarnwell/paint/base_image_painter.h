@@ -39,7 +39,10 @@ class BaseImagePainter {
   // After each change of it. Until the new image is there the old one is drawn.
   void OnConfigChanged();
 
-  // With each layout and paint: the pixels that are wanted.
+  // With each layout and paint: the pixels that are wanted, of a picture that may have one frame or
+  // several.
+  void AskForPixels(int width, int height);
+  // Of one that stands still.
   void DecodeImage(int width, int height);
   // With each paint of an image with several frames.
   void ScheduleAnimatorImage(int width, int height);

@@ -38,11 +38,7 @@ bool PrepareImageLayer(BaseImagePainter& painter, const Rect& box) {
   int width = 0, height = 0;
   ComputeSizeAndPosition(painter.config, NaturalBox(*image), tile, width, height);
   if (width <= 0 || height <= 0) return false;
-  if (image->GetFrameCount() > 1) {
-    painter.ScheduleAnimatorImage(width, height);
-  } else {
-    painter.DecodeImage(width, height);
-  }
+  painter.AskForPixels(width, height);
   return painter.image() && painter.image()->IsValid();
 }
 

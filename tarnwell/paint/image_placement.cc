@@ -48,14 +48,12 @@ float Offset(const EdgeOffset& position, float free_space) {
   return from_start ? offset : free_space - offset;
 }
 
-// What scaling adds to a whole number isn't worth a pixel.
-constexpr double kRounding = 0.01;
+}  // namespace
 
 int ToPixels(float length, double device_pixel_ratio) {
+  constexpr double kRounding = 0.01;  // What scaling adds to a whole number isn't worth a pixel.
   return base::SaturatedCast<int>(std::ceil(length * device_pixel_ratio - kRounding));
 }
-
-}  // namespace
 
 void ComputeSizeAndPosition(const ImagePainterConfig& config, const Rect& source, Rect& destination,
                             int& width, int& height) {

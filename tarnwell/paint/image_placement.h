@@ -7,6 +7,9 @@
 // Where images lie in their boxes. Rectangles are in points.
 namespace tarnwell::paint {
 
+// The pixels that a length takes, rounded up.
+int ToPixels(float length, double device_pixel_ratio);
+
 // Moves and resizes the box to where the image or its first tile lies, and tells the pixels that
 // this takes. Nothing changes for an empty image or box, or when the window has gone.
 void ComputeSizeAndPosition(const ImagePainterConfig& config, const engine::Rect& source,

@@ -8,39 +8,12 @@
 #include "tarnwell/base/logging.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/style/computed_style.h"
+#include "tarnwell/widgets/background_layer.h"
 #include "tarnwell/widgets/style_widgets.h"
 
 namespace tarnwell {
 
 namespace {
-
-// One of the two layers of a background or a mask.
-struct Layer {
-  const BackgroundImageDatum* image = nullptr;  // Null: there is none.
-  ImageRepeat repeat{};
-  const BackgroundSize* size = nullptr;
-  const EdgeOffset* x = nullptr;
-  const EdgeOffset* y = nullptr;
-};
-
-bool IsUrl(const BackgroundImageDatum& image) { return std::holds_alternative<std::string>(image); }
-bool IsGradient(const BackgroundImageDatum& image) {
-  return !IsUrl(image) && !std::holds_alternative<std::monostate>(image);
-}
-
-// The last one with an image of this kind.
-Layer FindLayer(const ComputedStyle::BackgroundData& data,
-                bool (*is_wanted)(const BackgroundImageDatum&)) {
-  if (is_wanted(data.image.second)) {
-    return {&data.image.second, data.repeat.second, &data.size.second, &data.position_x.second,
-            &data.position_y.second};
-  }
-  if (is_wanted(data.image.first)) {
-    return {&data.image.first, data.repeat.first, &data.size.first, &data.position_x.first,
-            &data.position_y.first};
-  }
-  return {};
-}
 
 Amount SizeAmount(const Length& length) {
   return length.kind() == Length::Kind::Auto ? Amount{-1} : AmountOf(length);
@@ -54,7 +27,7 @@ void SetPosition(const EdgeOffset& position, double& fraction, double& offset) {
   }
 }
 
-ImageLayer ImageLayerOf(const Layer& layer) {
+ImageLayer ImageLayerOf(const BackgroundLayer& layer) {
   ImageLayer result;
   if (!layer.image) return result;
   if (const auto* url = std::get_if<std::string>(layer.image)) result.source = *url;
@@ -186,7 +159,7 @@ ListOrNull DecoratedBox::CreateBoxShadows() const {
 }
 
 ObjectOrNull DecoratedBox::CreateGradient() const {
-  const Layer layer = FindLayer(style().background(), &IsGradient);
+  const BackgroundLayer layer = FindLayer(style().background(), &IsGradient);
   if (!layer.image) return Dart_Null_DL();
 
   const FfiTable& slots = context().slots;

@@ -3,6 +3,7 @@
 
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ui_ext.h"
 #include "tarnwell/paint/image_layer.h"
+#include "tarnwell/widgets/background_layer.h"
 #include "tarnwell/widgets/decorated_box.h"
 
 // The images of a box, which this side paints.
@@ -19,26 +20,14 @@ engine::Rect ToRect(const NativeRect& rect) {
           static_cast<float>(rect.right), static_cast<float>(rect.bottom)};
 }
 
-// The last layer with a url counts, with its own settings.
 void Configure(const ComputedStyle::BackgroundData& data, paint::ImagePainterConfig& config) {
-  const auto take = [&](const auto& image, const auto& size, const auto& x, const auto& y,
-                        ImageRepeat repeat) {
-    const auto* url = std::get_if<std::string>(&image);
-    if (!url) return false;
-    config.url = *url;
-    config.size = size;
-    config.x = x;
-    config.y = y;
-    config.repeat = repeat;
-    return true;
-  };
-  if (take(data.image.second, data.size.second, data.position_x.second, data.position_y.second,
-           data.repeat.second) ||
-      take(data.image.first, data.size.first, data.position_x.first, data.position_y.first,
-           data.repeat.first)) {
-    return;
-  }
-  config.url.clear();
+  const BackgroundLayer layer = FindLayer(data, &IsUrl);
+  if (!layer.image) return;
+  config.url = std::get<std::string>(*layer.image);
+  config.size = *layer.size;
+  config.x = *layer.x;
+  config.y = *layer.y;
+  config.repeat = layer.repeat;
 }
 
 }  // namespace

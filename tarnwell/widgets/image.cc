@@ -7,7 +7,6 @@
 
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ui_ext.h"
 #include "layout/bonode.h"
-#include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/paint/image_placement.h"
 #include "tarnwell/widgets/yoga_node.h"
 
@@ -146,16 +145,8 @@ void Image::OnLayout(Size size) {
 
 void Image::AskForPixels(const engine::Rect& place) {
   const double ratio = context().window.data->metrics().device_pixel_ratio;
-  const auto pixels = [&](float length) {
-    return base::SaturatedCast<int>(std::ceil(length * ratio - 0.01));
-  };
-  const int width = pixels(place.Width()), height = pixels(place.Height());
-  if (width <= 0 || height <= 0) return;
-  if (painter_.image() && painter_.image()->GetFrameCount() > 1) {
-    painter_.ScheduleAnimatorImage(width, height);
-  } else {
-    painter_.DecodeImage(width, height);
-  }
+  painter_.AskForPixels(paint::ToPixels(place.Width(), ratio),
+                        paint::ToPixels(place.Height(), ratio));
 }
 
 // --- Painting ---

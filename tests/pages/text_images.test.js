@@ -3,7 +3,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
-const { boot, page, el, t, frame, px, h, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, px, rect, h, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
 const BYTES = fs.readFileSync(path.join(__dirname, 'half.png'));
@@ -235,4 +235,87 @@ test('a part that was taken out of its text', async () => {
   await frame();
   const box = await once((answer) => part.getBoundingClientRect(answer));
   eq([box.width, box.height], [0, 0]);
+});
+
+// Whether a part of the window, in points, has a pixel of this colour.
+function has(colour, left, top, right, bottom) {
+  for (let y = top; y < bottom; y += 0.5) {
+    for (let x = left; x < right; x += 0.5) if (String(px(x, y)) === String(colour)) return true;
+  }
+  return false;
+}
+
+// A letter is 10 wide, a line 30 high.
+const LETTERS = 'font-family:"Noto Sans Mono CJK SC";font-size:20px;line-height:30px;';
+
+test('a text that has no room runs out at the end of its last line', async () => {
+  await page(41);
+  const text = t('text', 'mmmm mmmm mmmm', `${LETTERS}width:120px`);
+  text.setAttribute('overflow', 'fade');
+  text.setAttribute('maxLines', 1);
+  await frame();
+  const darkest = (left) => {
+    let least = 255;
+    for (let y = 0; y < 30; y += 0.5) for (let x = left; x < left + 10; x += 0.5) least = Math.min(least, px(x, y)[0]);
+    return least;
+  };
+  const shades = [0, 10, 20, 50, 60, 70, 80].map(darkest);
+  eq(shades.slice(0, 3), [0, 0, 0]);
+  ok(shades[3] < 64 && shades[4] > 40 && shades[5] > 100 && shades[6] > 180, `${shades}`);
+  text.setAttribute('maxLines', 2);
+  await frame();
+  eq([darkest(80), darkest(30)], [0, 0]);
+});
+
+test('shadows lie behind each other, the first one on top', async () => {
+  await page(42);
+  t('text', 'mm', `${LETTERS}text-shadow:0 30px #f00,0 30px #00f,30px 0 #00f`);
+  await frame();
+  eq([has([0, 0, 0], 0, 0, 20, 30), has(RED, 0, 30, 20, 60), has(BLUE, 0, 30, 20, 60), has(BLUE, 30, 0, 50, 30)],
+    [true, true, false, true]);
+});
+
+test('lines through words hold for the spans in them that have none', async () => {
+  await page(43);
+  const plain = t('text', 'mm', LETTERS);
+  t('span', 'mm', 'text-decoration:underline #f00', plain);
+  const all = t('text', 'mm', `${LETTERS}text-decoration:underline #f00`);
+  t('span', 'mm', 'color:#0f0', all);
+  t('span', 'mm', 'text-decoration:line-through #00f', all);
+  await frame();
+  const lines = (top) => [0, 20, 40].map((x) => [has(RED, x + 2, top, x + 18, top + 30), has(BLUE, x + 2, top, x + 18, top + 30)]);
+  eq(lines(0), [[false, false], [true, false], [false, false]]);
+  eq(lines(30), [[true, false], [true, false], [false, true]]);
+});
+
+test('a background may begin before its box', async () => {
+  await page(44);
+  el('view', `width:30px;height:10px;background:url(${URL}) no-repeat;background-size:20px 10px;` +
+    'background-position:-100% 0');
+  await until(() => String(px(5, 5)) === String(BLUE), () => `still ${px(5, 5)}`);
+  eq([px(0, 5), px(9, 5), px(11, 5), px(25, 5)], [BLUE, BLUE, WHITE, WHITE]);
+});
+
+test('stylesheets free the side that follows the picture; a menu asks where it is', async () => {
+  const { ctx } = await fresh(45);
+  ctx.appendStyleSheet('.p{width:200px;height:20px}' +
+    '.__zt_image_width_auto__{width:auto}.__zt_image_height_auto__{height:auto}');
+  const row = el('view', 'align-items:flex-start;padding:10px');
+  const image = (mode) => {
+    const element = el('image', '', row, { src: URL });
+    element.setClass('p');
+    element.setAttribute('mode', mode); // Adds a class.
+    return element;
+  };
+  const high = image('heightFix'), wide = image('widthFix');
+  high.setAttribute('showMenuByLongpress', true);
+  eq(high.getImageLoadInfo(), { loaded: false });
+  await told(2);
+  await frame();
+  eq([await rect(high), await rect(wide)].map(({ width, height }) => [width, height]), [[40, 20], [200, 100]]);
+  eq(high.getImageLoadInfo(), { loaded: true, actualWidth: 100, actualHeight: 50, x: 10, y: 10, width: 40, height: 20 });
+  eq(wide.getImageLoadInfo(), { loaded: true, actualWidth: 100, actualHeight: 50, x: 0, y: 0, width: 0, height: 0 });
+  high.setAttribute('mode', 'scaleToFill');
+  await frame();
+  eq((await rect(high)).width, 200);
 });
