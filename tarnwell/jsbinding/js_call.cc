@@ -127,6 +127,20 @@ void JSCompanion::Call(std::initializer_list<binding::PlainJSValue> arguments, T
   (void)JSCall(kept_.data(), Get(), ReceiverFor(self), arguments);
 }
 
+namespace {
+
+// Short functions return what their last call gave them, such as a timer of the host: something of
+// a class, which leads to half of the process. Copying all that takes a second.
+bool IsByTheWay(IsolateData& data, v8::Local<v8::Value> value) {
+  if (!value->IsObject() || value->IsArray() || value->IsArrayBuffer() ||
+      value->IsArrayBufferView() || value->IsProxy() || data.NativeOf(value)) {
+    return false;
+  }
+  return TextOf(data.isolate(), value.As<v8::Object>()->GetConstructorName()) != "Object";
+}
+
+}  // namespace
+
 std::optional<binding::PlainJSValue> JSCompanion::CallForValue(
     std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   if (!kept_.data().runs_scripts()) return std::nullopt;
@@ -135,6 +149,7 @@ std::optional<binding::PlainJSValue> JSCompanion::CallForValue(
   if (!JSCall(kept_.data(), Get(), ReceiverFor(self), arguments).ToLocal(&value)) {
     return std::nullopt;
   }
+  if (IsByTheWay(kept_.data(), value)) return binding::PlainJSValue();
   return ToPlain(kept_.data(), value, Numbers::kDouble);
 }
 
