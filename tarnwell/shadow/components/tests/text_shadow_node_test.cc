@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/pseudo_node.h"
@@ -101,6 +102,31 @@ TEST(TextShadowNode, SendsOnlyWhatChanges) {
   EXPECT_EQ(static_cast<TextShadowNode&>(text).props().max_lines, 2);
   EXPECT_EQ(static_cast<TextShadowNode&>(text).props().overflow, 3);
   EXPECT_FALSE(static_cast<TextShadowNode&>(text).props().user_select);
+}
+
+TEST(TextShadowNode, IsMeasuredWhenItsWordsChange) {
+  constexpr size_t kLabels = 1000;
+  TextPage page;
+  std::vector<TextShadowNode*> words;
+  for (size_t i = 0; i < kLabels; ++i) {
+    words.push_back(&page.Raw("a", page.Element("text", page.root())));
+  }
+  // How many of them, in the next frame.
+  const auto measured = [&] {
+    page.Update();
+    page.Layout();
+    std::set<std::string> calls;
+    for (const std::string& call : page.recorder().Take()) {
+      if (call.starts_with("MeasureTextRenderObject(")) calls.insert(call);
+    }
+    return calls.size();
+  };
+  EXPECT_EQ(measured(), kLabels);
+  EXPECT_EQ(measured(), 0);
+  page.SetStyle(*words[5]->parent(), "color:#f00");
+  EXPECT_EQ(measured(), 0);
+  words[7]->SetText("b");
+  EXPECT_EQ(measured(), 1);
 }
 
 TEST(TextShadowNode, ShowsWordsOfPseudoElements) {
