@@ -3,6 +3,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { boot, page, el, t, frame, px, rect, h, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
@@ -14,8 +15,10 @@ const requests = [];     // Of the network, while they are open.
 let all_requests = 0, most_requests = 0;
 let files = 0;           // Asked of the host.
 
+let frames;              // How many the window has drawn.
+
 before(async () => {
-  await boot({
+  const { buffer } = await boot({
     width: 375, height: 667,
     prepare: (shell) => {
       shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
@@ -36,6 +39,7 @@ before(async () => {
       });
     },
   });
+  frames = () => buffer.readInt32LE(0);
   TarnwellGlobal.runtime.registerTriggerEventCallback((element, name, detail) => events.push([element, name, detail]));
 });
 
@@ -199,6 +203,12 @@ test('an SVG is sharp in every size, whatever its name says', async () => {
   await until(() => String(px(49, 50)) === String(RED) && String(px(50, 50)) === String(WHITE) &&
       String(px(19, 120)) === String(RED) && String(px(20, 120)) === String(WHITE),
   () => `soft edges: ${[px(49, 50), px(50, 50), px(19, 120), px(20, 120)].join(' | ')}`);
+  // Then nothing is drawn any more.
+  await frame();
+  await sleep(100);
+  const drawn = frames();
+  await sleep(200);
+  eq(frames(), drawn);
 });
 
 test('nonsense is an error and harms nobody', async () => {
