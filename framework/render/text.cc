@@ -275,17 +275,21 @@ void RenderText::FadeOut(ui::Ref<ui::Canvas> canvas) const {
   if (lines.size() < kNumbers || !root()) return;
   const double* const last = &lines[lines.size() - kNumbers];
   // Its words may end long before the box does.
-  const double right = std::min<double>(size().width, last[kLeft] + last[kWidth]);
-  const double left = std::max(0.0, right - 2 * root()->style.font_size);
-  const ui::Rect end{left, last[kBaseline] - last[kAscent], size().width, size().height};
+  const double width = size().width, fading = 2 * root()->style.font_size;
+  const bool to_left = props.direction == 0;
+  const double end =
+      to_left ? std::max(0.0, last[kLeft]) : std::min(width, last[kLeft] + last[kWidth]);
+  const double start = to_left ? std::min(width, end + fading) : std::max(0.0, end - fading);
+  const ui::Rect area{to_left ? 0 : start, last[kBaseline] - last[kAscent], to_left ? start : width,
+                      size().height};
 
   const auto gradient = ui::Make<ui::Gradient>();
   ui::Gradient_Create(gradient);
-  ui::Gradient_initLinear(gradient, {left, 0}, {right, 0}, {{0xFF000000, 0}, {}}, {});
+  ui::Gradient_initLinear(gradient, {start, 0}, {end, 0}, {{0xFF000000, 0}, {}}, {});
   ui::Canvas_save(canvas);
-  ui::Canvas_clipRect(canvas, end, kIntersect, false);
+  ui::Canvas_clipRect(canvas, area, kIntersect, false);
   ui::Canvas_saveLayerWithoutBounds(canvas, {.blend_mode = engine::DlBlendMode::kDstIn});
-  ui::Canvas_drawRect(canvas, end, {.shader = gradient});
+  ui::Canvas_drawRect(canvas, area, {.shader = gradient});
   ui::Canvas_restore(canvas);
   ui::Canvas_restore(canvas);
 }

@@ -275,6 +275,11 @@ test('a text that has no room runs out at the end of its last line', async () =>
   text.setAttribute('maxLines', 2);
   await frame();
   eq([darkest(80), darkest(30)], [0, 0]);
+  // From right to left it is the left end.
+  text.setAttribute('maxLines', 1);
+  text.updateStyle('direction:rtl');
+  await frame();
+  ok(darkest(30) > 180 && darkest(110) === 0, `${[darkest(30), darkest(110)]}`);
 });
 
 test('shadows lie behind each other, the first one on top', async () => {
