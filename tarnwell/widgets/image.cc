@@ -1,6 +1,7 @@
 #include "tarnwell/widgets/image.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <utility>
@@ -8,6 +9,7 @@
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ui_ext.h"
 #include "layout/bonode.h"
 #include "tarnwell/paint/image_placement.h"
+#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
@@ -151,11 +153,52 @@ void Image::AskForPixels(const engine::Rect& place) {
 
 // --- Painting ---
 
+// Its own corners change with those of the box around it.
+bool Image::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle&) {
+  using enum CSSPropertyID;
+  if (id == kBorderTopLeftRadius || id == kBorderTopRightRadius || id == kBorderBottomLeftRadius ||
+      id == kBorderBottomRightRadius) {
+    MarkNeedPaint();
+  }
+  return false;
+}
+
+namespace {
+
+// The corners of a picture are cut like those of its box, seen from within border and padding.
+engine::RRect RoundedContent(const ComputedStyle& style, const engine::Rect& box,
+                             const engine::Rect& content) {
+  const BorderData& border = style.surround().border;
+  const auto radius = [&](const OffsetLength& lengths) {
+    return engine::Point{FloatValueForLength(lengths.x, box.Width()),
+                         FloatValueForLength(lengths.y, box.Height())};
+  };
+  engine::RRect result =
+      engine::RRect{box,
+                    {radius(border.top_left_radius), radius(border.top_right_radius),
+                     radius(border.bottom_right_radius), radius(border.bottom_left_radius)}}
+          .Fitted();
+  const float left = content.left - box.left, right = box.right - content.right;
+  const float top = content.top - box.top, bottom = box.bottom - content.bottom;
+  const std::array<engine::Point, 4> insets{
+      {{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
+  for (size_t i = 0; i < insets.size(); ++i) {
+    result.radii[i] = {std::max(0.f, result.radii[i].x - insets[i].x),
+                       std::max(0.f, result.radii[i].y - insets[i].y)};
+  }
+  result.rect = content;
+  return result;
+}
+
+}  // namespace
+
 void Image::OnPaint(Object canvas, const NativeRect& box) {
   engine::DisplayListBuilder* const builder = engine::TarnwellUIExt::BuilderOf(canvas);
+  const engine::Rect whole =
+      engine::Rect::FromSize(static_cast<float>(box.left), static_cast<float>(box.top),
+                             static_cast<float>(box.width), static_cast<float>(box.height));
   const engine::Rect content =
-      ContentBox({static_cast<float>(box.width), static_cast<float>(box.height)})
-          .Shift({static_cast<float>(box.left), static_cast<float>(box.top)});
+      ContentBox({whole.Width(), whole.Height()}).Shift({whole.left, whole.top});
   const engine::Rect place = paint::ComputeFit(props.fit, natural_size(), content);
   AskForPixels(place);
   const ImagePtr& image = painter_.image();
@@ -164,7 +207,12 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
 
   const auto alpha = static_cast<uint32_t>(std::lround(255 * std::clamp(opacity_, 0.f, 1.f)));
   builder->Save();
-  builder->ClipRect(content);
+  const engine::RRect shape = RoundedContent(style(), whole, content);
+  if (shape.radii == decltype(shape.radii)()) {
+    builder->ClipRect(content);
+  } else {
+    builder->ClipRRect(shape);
+  }
   builder->DrawImageRect(image->picture(),
                          {0, 0, static_cast<float>(image->GetTextureWidth()),
                           static_cast<float>(image->GetTextureHeight())},

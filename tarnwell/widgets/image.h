@@ -45,6 +45,7 @@ class Image final : public Widget, public LayoutMeasurable {
   std::string Description() const override { return "Image"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override;
+  bool ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) override;
 
   Size MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode height_mode,
                       Size max) override;

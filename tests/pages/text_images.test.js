@@ -121,6 +121,19 @@ test('modes fit the picture into the content box', async () => {
   });
 });
 
+test('a picture has the round corners of its box', async () => {
+  await fresh(46);
+  const round = el('image', 'width:60px;height:60px;border-radius:50%', undefined, { src: URL });
+  el('image', 'width:60px;height:60px;border-radius:20px;padding:10px', undefined, { src: URL });
+  await told(2);
+  await frame();
+  eq([px(4, 4), px(2, 30), px(35, 2), px(56, 56)], [WHITE, RED, BLUE, WHITE]);
+  eq([px(10, 70), px(10, 90), px(20, 70), px(49, 109)], [WHITE, RED, RED, WHITE]);
+  round.updateStyle('border-radius:0');
+  await frame();
+  eq(px(1, 1), RED);
+});
+
 test('a side that follows the picture', async () => {
   await fresh(6);
   const wide = el('image', 'width:200px', undefined, { src: URL, mode: 'widthFix' });
