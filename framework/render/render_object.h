@@ -45,6 +45,7 @@ struct VisiblePart {
   float before = 0, behind = 0;  // how far around that everything has to be ready
   float across = 0;
   bool horizontal = false;
+  bool only_places = false;   // rows of sections aren't measured yet
   bool reversed = false;      // the start is at the right, or at the bottom
   bool first_on_top = false;  // of what overlaps
   // Who sticks to the edge of the window enters itself.

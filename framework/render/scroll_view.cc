@@ -59,6 +59,9 @@ void RenderScrollView::Layout(Size size) {
     PlaceHeader();
   }
   has_sections_ = HasSections(*this);
+  // Without anchoring, rows that come and go move what one sees, but not those that turn out to be
+  // longer than expected.
+  if (has_sections_ && !props_.scroll_anchoring && !holds_position_) LayOutRows(true);
   std::vector<Anchor> anchors = FindAnchors();
   // Sections lay out what is near, and that may turn out to be elsewhere.
   for (int round = 0; round < kLayoutRounds; ++round) {
@@ -88,7 +91,7 @@ void RenderScrollView::Layout(Size size) {
   }
 }
 
-void RenderScrollView::LayOutRows() {
+void RenderScrollView::LayOutRows(bool only_places) {
   const EdgeInsets& padding = props_.padding;
   const bool horizontal = IsHorizontal();
   float before = horizontal ? padding.left : padding.top;
@@ -106,6 +109,7 @@ void RenderScrollView::LayOutRows() {
                          .behind = reach + prelayout_,
                          .across = std::max(across, 0.f),
                          .horizontal = horizontal,
+                         .only_places = only_places,
                          .reversed = props_.reverse,
                          .first_on_top = props_.paint_order == kFirstOnTop,
                          .sticky = &sticky_,
@@ -157,7 +161,8 @@ void RenderScrollView::StickHeaders() {
 // Those of sections are rows, too.
 std::vector<RenderScrollView::Anchor> RenderScrollView::FindAnchors() const {
   const double seen = main().offset();
-  if (!holds_position_ && (!props_.scroll_anchoring || !(seen > 0))) return {};
+  const bool may_stay = seen > 0 && (props_.scroll_anchoring || has_sections_);
+  if (!may_stay && !holds_position_) return {};
   std::vector<Anchor> anchors;
   Children rows;
   for (RenderObject* row = last_child(); row; row = row->previous_sibling()) {

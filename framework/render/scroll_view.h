@@ -119,7 +119,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   RenderObject* first_row() const {
     return header_ && first_child() == header_ ? header_->next_sibling() : first_child();
   }
-  void LayOutRows();
+  void LayOutRows(bool only_places = false);
   // The rows that are seen, for the first one may leave.
   std::vector<Anchor> FindAnchors() const;
   void StickHeaders();

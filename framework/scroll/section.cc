@@ -62,7 +62,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   near_start_ = part.start - before - part.before;
   near_end_ = part.start - before + part.length + part.behind;
   std::vector<bool> is_laid_out(rows_.size());
-  bool has_changed = true;
+  bool has_changed = !part.only_places;
   const auto lay_out = [&](size_t i) {
     if (i >= rows_.size() || is_laid_out[i]) return;
     if (!rows_.IsMeasured(i) && !IsExact() && !MayMeasure()) return;

@@ -40,6 +40,19 @@ TEST(ListTest, RowsWithoutHeightComeABitAtATime) {
   EXPECT_EQ(Numbers(0, 999), list.asked_for);
 }
 
+TEST(ListTest, WithoutAnchoringNewRowsMoveTheOthers) {
+  for (const bool anchoring : {true, false}) {
+    Window window(1, 1, 300, 400);
+    LateList list(window, 100, {.scroll_anchoring = anchoring});
+    window.Show(list);
+    window.Call<Slot::kScrollViewScrollTo>(list.content(), ScrollToOptions{.offset = 1'000});
+    window.Settle();
+    list.InsertRow(0, 50, 0xFF0000FF);
+    window.Settle();
+    EXPECT_EQ(anchoring ? 0 : 50, list.TopOf(list.rows[21]));
+  }
+}
+
 TEST(ListTest, ScriptsMayKnowTheWholeLength) {
   Window window(1, 1, 300, 400);
   LateList list(window, 100);

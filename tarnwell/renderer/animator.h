@@ -32,11 +32,13 @@ class Animator : public std::enable_shared_from_this<Animator> {
   bool IsFrameScheduled() const { return frame_scheduled_; }
 
   void AttachToEngine(base::RefPtr<FlutterEngine> engine);
-  void OnBeginFrame(base::TimePoint time);  // By the engine.
 
- private:
+  // --- By the engine ---
+
+  void OnBeginFrame(base::TimePoint time);
   void OnIdle(base::TimePoint deadline);
 
+ private:
   base::RefPtr<FlutterEngine> engine_;
   bool frame_scheduled_ = false;
   std::vector<std::shared_ptr<const FrameCallback>> frame_callbacks_;

@@ -187,6 +187,16 @@ void WidgetDocument::RunFrame(double seconds) {
   RunTasks();
 }
 
+std::vector<std::string> WidgetDocument::CallsInIdleTime() {
+  recorder_->Take();
+  {
+    const Scope scope(*this);
+    window_->animator().OnIdle(base::TimePoint::Max());
+  }
+  RunTasks();
+  return TakeCalls();
+}
+
 std::vector<std::string> WidgetDocument::TakeCalls() {
   std::vector<std::string> calls = recorder_->Take();
   for (std::string& call : calls) call = WithNames(std::move(call));

@@ -58,6 +58,8 @@ class WidgetDocument : private WidgetWorld, public TestDocument {
   // Those of the window's next frame.
   std::vector<std::string> CallsOfFrame(double seconds);
   size_t CountCallsOfFrame(double seconds);  // Without their texts, which take time to write.
+  // Those of a moment in which nothing else happens.
+  std::vector<std::string> CallsInIdleTime();
   bool AwaitsFrame() const { return window_->animator().IsFrameScheduled(); }
 
   // Boxes and what is seen of them.

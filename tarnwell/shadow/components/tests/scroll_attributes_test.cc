@@ -153,6 +153,26 @@ TEST_F(ScrollAttributesTest, GoInTheOrderInWhichTheyAreRead) {
       }));
 }
 
+TEST_F(ScrollAttributesTest, NewRowsAreLaidOutAheadOnceTheyAreMounted) {
+  const base::RefPtr<Node> made = Make("scrollview", "list");
+  auto& list = static_cast<ShadowNode&>(*made);
+  CallOf(list, "setAttributes",
+         {PlainJSValue::Object{
+             {"type", "list"}, {"prelayoutEnabled", true}, {"prelayoutThreshold", 10}}});
+  node().AppendChild(list);
+  page.Update();
+  for (int i = 0; i < 12; ++i) list.AppendChild(static_cast<ShadowNode&>(*Make("view", "row")));
+  page.Update();
+  Lines calls;
+  for (int i = 0; i < 3; ++i) {
+    for (const std::string& call : page.CallsInIdleTime()) calls.push_back(call);
+  }
+  EXPECT_EQ(1, std::ranges::count_if(
+                   calls, [](auto& call) { return call.starts_with("ScrollViewPrelayout"); }));
+  EXPECT_EQ("ScrollViewPrelayout(list.ScrollView, 2000)", calls.back());
+  EXPECT_GT(calls.size(), 12u);
+}
+
 // Who listens is settled when the widget is made, but for the three events of scrolling itself.
 TEST_F(ScrollAttributesTest, LateListenersHearOnlyOfScrolling) {
   struct Function final : binding::ScriptFunction {
