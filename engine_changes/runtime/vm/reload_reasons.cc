@@ -58,6 +58,22 @@ std::unique_ptr<ReasonForCancelling> CheckReplacement(IsolateGroup& group,
   if (old.native_fields != replacement.native_fields) {
     return reason("Number of native fields changed in " + name);
   }
+  // The machine itself knows where the parts of these lie.
+  const auto is_prefinalized = [](const Class& klass) { return klass.id < kFirstProgramClass; };
+  if (is_prefinalized(old)) {
+    const std::string other = MemberText(replacement.name);
+    const auto size_of = [](const Class& klass) {
+      return std::to_string(klass.instance_words * sizeof(Value));
+    };
+    if (!is_prefinalized(replacement)) {
+      return reason("Original class ('" + name + "') is prefinalized and replacement class ('" +
+                    other + "') is not ");
+    }
+    if (old.instance_words != replacement.instance_words) {
+      return reason("Instance size mismatch between '" + name + "' (" + size_of(old) +
+                    ") and replacement '" + other + "' ( " + size_of(replacement) + ")");
+    }
+  }
   if (HasOtherInheritedWords(context, old, replacement)) {
     return reason("[halvex] Class '" + name + "' cannot be morphed safely");
   }

@@ -3,6 +3,7 @@
 #include "engine/vm/lib/list.h"
 #include "engine/vm/lib/map.h"
 #include "engine/vm/resolver.h"
+#include "engine_changes/runtime/vm/reload_reasons.h"
 #include "engine_changes/runtime/vm/tests/reload_fixture.h"
 
 using testing::HasSubstr;
@@ -493,6 +494,21 @@ TEST_F(ReloadTest, OneListenerAtATime) {
               HasSubstr("expects argument '\"QPStat::GetMemoryUsage Fail.\"' to be non-null."));
   EXPECT_THAT(problem(nullptr), HasSubstr("to be set before it is cleared."));
   EXPECT_EQ("", problem(listener));
+}
+
+// The machine knows where the parts of their instances lie.
+TEST_F(ReloadTest, PrefinalizedClasses) {
+  const vm::ProgramReloadContext context(group());
+  const auto reason_for = [&](vm::Class& replacement) {
+    const auto reason =
+        vm::CheckReplacement(group(), context, *group().classes[vm::kErrorClass], replacement);
+    return reason ? reason->ToString() : "";
+  };
+  EXPECT_EQ("Original class ('Error') is prefinalized and replacement class ('Counter') is not ",
+            reason_for(vm::To<vm::Class>(vm::ValueOf(Dart_GetClass(Objects(), "Counter")))));
+  EXPECT_EQ("Instance size mismatch between 'Error' (16) and replacement 'pragma' ( 24)",
+            reason_for(*group().classes[vm::kPragmaClass]));
+  EXPECT_EQ("", reason_for(*group().classes[vm::kErrorClass]));
 }
 
 }  // namespace
