@@ -587,14 +587,15 @@ struct Library : HeapObject {
   Value classes;    // an Array
   Value name;
   Value script;
-  Value private_key;  // behind the names that only the library sees; each library has its own
-  Value imports;      // an Array, or null
+  Value private_key;   // behind the names that only the library sees; each library has its own
+  Value imports;       // an Array, or null
+  Value used_scripts;  // an Array with those that its members come from; null: not told
 };
 
 template <typename T, int references>
 constexpr bool kHasLayout = sizeof(T) == sizeof(Value) * (1 + T::kRawWords + references);
 static_assert(kHasLayout<TypeObject, 5> && kHasLayout<Class, 13> && kHasLayout<Function, 10> &&
-              kHasLayout<Bytecode, 5> && kHasLayout<Field, 7> && kHasLayout<Library, 7>);
+              kHasLayout<Bytecode, 5> && kHasLayout<Field, 7> && kHasLayout<Library, 8>);
 
 // ---- Access ---------------------------------------------------------------------------------
 

@@ -8,6 +8,7 @@
 #include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/bytecode.h"
 #include "engine_changes/runtime/vm/class_finalizer.h"
+#include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
 
 namespace vm::kernel {
@@ -200,9 +201,11 @@ void KernelClassLoader::ReadFields(ClassMembers& members) {
   }
 }
 
-Function& KernelClassLoader::NewFunction(int64_t source, int64_t position, int64_t end_position) {
+Function& KernelClassLoader::NewFunction(int64_t offset, int64_t source, int64_t position,
+                                         int64_t end_position) {
   Function& function = group_.heap.New<Function>();
   function.patch_slot = -1;
+  function.declaration.word = static_cast<uint32_t>(offset << 1);
   function.owner = klass_.value();
   function.script = ScriptAt(source);
   function.position = static_cast<int32_t>(position);
@@ -215,10 +218,11 @@ Function& KernelClassLoader::NewFunction(int64_t source, int64_t position, int64
 
 void KernelClassLoader::ReadConstructors(ClassMembers& members) {
   for (uint32_t left = reader_.ReadCount(); left > 0; --left) {
+    const int64_t offset = reader_.offset();
     ConstructorHelper node(reader_);
     node.ReadUntilExcluding(ConstructorNode::kAnnotations);
     Function& function =
-        NewFunction(node[ConstructorNode::kSource], node[ConstructorNode::kPosition],
+        NewFunction(offset, node[ConstructorNode::kSource], node[ConstructorNode::kPosition],
                     node[ConstructorNode::kEndPosition]);
     function.kind = FunctionKind::kConstructor;
     function.is_const = node[ConstructorNode::kFlags] & kConstConstructor;
@@ -243,8 +247,9 @@ void KernelClassLoader::ReadProcedure(ClassMembers& members) {
   node.ReadUntilExcluding(ProcedureNode::kAnnotations);
   const int64_t bits = node[ProcedureNode::kFlags];
   const int64_t kind = node[ProcedureNode::kKind];
-  Function& function = NewFunction(node[ProcedureNode::kSource], node[ProcedureNode::kPosition],
-                                   node[ProcedureNode::kEndPosition]);
+  Function& function =
+      NewFunction(offset, node[ProcedureNode::kSource], node[ProcedureNode::kPosition],
+                  node[ProcedureNode::kEndPosition]);
   function.kind = kind == kGetter    ? FunctionKind::kGetter
                   : kind == kSetter  ? FunctionKind::kSetter
                   : kind == kFactory ? FunctionKind::kConstructor
@@ -272,6 +277,42 @@ void KernelClassLoader::ReadProcedure(ClassMembers& members) {
   types_.BuildSignature(function, signature);  // and what is behind it nobody needs
   members.Add(function);
   active_.member = nullptr;
+}
+
+ParameterCovariance ReadParameterCovariance(IsolateGroup& group, Function& function) {
+  enum Flag : int64_t { kGenericCovariantImpl = 0x10, kCovariant = 0x80 };  // of a variable
+  const Value script =
+      function.script.IsNull() ? To<Class>(function.owner).script : function.script;
+  KernelProgramInfo& info = To<KernelProgramInfo>(To<Script>(script).info);
+  if (function.declaration.is_in_bytecode()) {
+    return BytecodeReaderHelper(group, info).ReadParameterCovariance(function);
+  }
+  const TranslationHelper names(group, info);
+  const int64_t offset = function.declaration.offset();
+  KernelReaderHelper reader(names, info.kernel_binary, offset);
+  const int tag = reader.ReadTag();
+  reader.set_offset(offset);
+  if (tag == kProcedure) {
+    ProcedureHelper(reader).ReadUntilExcluding(ProcedureNode::kFunction);
+  } else if (tag == kConstructor) {
+    ConstructorHelper(reader).ReadUntilExcluding(ConstructorNode::kFunction);
+  } else if (tag != kFunctionNode) {
+    reader.ReportUnexpectedTag("a procedure, a constructor or a function node", tag);
+  }
+  FunctionNodeHelper(reader).ReadUntilExcluding(FunctionNode::kPositionalParameters);
+  // A receiver comes first.
+  ParameterCovariance covariance{std::vector<bool>(function.has_receiver()),
+                                 std::vector<bool>(function.has_receiver())};
+  for (int lists = 2; lists > 0; --lists) {  // positional and named ones
+    for (uint32_t left = reader.ReadCount(); left > 0; --left) {
+      VariableDeclarationHelper variable(reader);
+      variable.Finish();
+      covariance.covariant.push_back(variable[VariableNode::kFlags] & kCovariant);
+      covariance.generic_covariant_impl.push_back(variable[VariableNode::kFlags] &
+                                                  kGenericCovariantImpl);
+    }
+  }
+  return covariance;
 }
 
 // ---- Constants ------------------------------------------------------------------------------

@@ -16,6 +16,10 @@ class LibraryIndex {
   int64_t procedure_count() const { return procedure_count_; }
   // One more than there are: where the last one ends.
   int64_t ClassOffset(int64_t index) const { return kernel_.UInt32At(classes_ + 4 * index); }
+  // A list of the library's scripts follows its procedures.
+  int64_t ScriptsOffset() const {
+    return kernel_.UInt32At(classes_ + 4 * (class_count_ + 2 + procedure_count_));
+  }
 
  private:
   const Reader kernel_;
@@ -23,6 +27,9 @@ class LibraryIndex {
   int64_t class_count_;
   int64_t classes_;
 };
+
+// Of a function in either form of kernels.
+ParameterCovariance ReadParameterCovariance(IsolateGroup& group, Function& function);
 
 class KernelClassLoader {
  public:
@@ -49,7 +56,7 @@ class KernelClassLoader {
   Value ReadExpression();
   // Those that the machine understands, or null.
   Value ReadVMAnnotations();
-  Function& NewFunction(int64_t source, int64_t position, int64_t end_position);
+  Function& NewFunction(int64_t offset, int64_t source, int64_t position, int64_t end_position);
   Value ScriptAt(int64_t source) const;
 
   IsolateGroup& group_;

@@ -113,11 +113,18 @@ void KernelLoader::ReadScripts() {
 // An update needn't repeat the text of a script that the program has.
 void KernelLoader::TakeKnownSource(Script& script) const {
   for (const Library* library : group_.libraries) {
-    const Script* known = As<Script>(library->script);
-    if (!known || known->resolved_url != script.resolved_url) continue;
-    script.source = known->source;
-    script.line_starts = known->line_starts;
-    return;
+    std::vector<Value> scripts = {library->script};
+    if (!library->used_scripts.IsNull()) {
+      const auto used = ElementsOf(library->used_scripts);
+      scripts.insert(scripts.end(), used.begin(), used.end());
+    }
+    for (Value candidate : scripts) {
+      const Script* known = As<Script>(candidate);
+      if (!known || known->resolved_url != script.resolved_url) continue;
+      script.source = known->source;
+      script.line_starts = known->line_starts;
+      return;
+    }
   }
 }
 
@@ -185,6 +192,12 @@ void KernelLoader::LoadLibrary(int64_t index) {
     declare(*names_.LookupClassByKernelClass(klass[ClassNode::kReference]), classes.ClassOffset(i),
             script_at(klass[ClassNode::kSource]));
   }
+  reader.set_offset(classes.ScriptsOffset());
+  std::vector<Value> used_scripts;
+  for (uint32_t left = reader.ReadCount(); left > 0; --left) {
+    used_scripts.push_back(script_at(reader.ReadUInt()));
+  }
+  library.used_scripts = NewArrayOf(group_.heap, used_scripts).value();
   library.state = Library::State::kLoaded;
 }
 

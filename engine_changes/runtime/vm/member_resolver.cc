@@ -200,8 +200,8 @@ Function& DynamicInvocationForwarder(IsolateGroup& group, Function& target) {
     default:
       break;
   }
-  // C++ functions check what they get.
-  if (!target.declaration.is_in_bytecode() || target.is_abstract) return target;
+  // Precompiled functions check what they get.
+  if (target.declaration.word == 0 || target.is_abstract) return target;
   Class& owner = To<Class>(target.owner);
   const Value name = group.symbols.Symbol(group.heap, "dyn:" + ToUtf8(To<String>(target.name)));
   if (Function* known = OwnFunction(group, owner, name)) return *known;

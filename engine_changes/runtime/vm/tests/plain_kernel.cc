@@ -1,6 +1,6 @@
 #include "engine_changes/runtime/vm/tests/plain_kernel.h"
 
-#include <algorithm>
+#include <utility>
 
 Bytes PlainKernel::List(const std::vector<Bytes>& elements) {
   Bytes list = UInt(elements.size());
@@ -68,7 +68,7 @@ int PlainKernel::Pragma(const std::string& name, int options) {
 
 Bytes PlainKernel::FieldBytes(const std::vector<std::string>& owner, const Field& field,
                               uint32_t offset) {
-  if (field.marked) marked_.push_back(offset);
+  if (field.marked) metadata_["vm.patch-constraints.metadata"].emplace_back(offset, 0);
   Bytes bytes = Tag(4) + Name(Below(owner, "@fields", field.name)) +
                 Name(Below(owner, "@getters", field.name)) + UInt(0) + UInt(0) + Position(5) +
                 Position(9) + UInt(field.flags) + String(field.name);
@@ -81,7 +81,13 @@ Bytes PlainKernel::FieldBytes(const std::vector<std::string>& owner, const Field
 
 Bytes PlainKernel::ProcedureBytes(const std::vector<std::string>& owner, const Procedure& procedure,
                                   uint32_t offset) {
-  if (procedure.marked) marked_.push_back(offset);
+  if (procedure.marked) metadata_["vm.patch-constraints.metadata"].emplace_back(offset, 0);
+  // Compilers tell it of every procedure, but here nothing is unboxed.
+  metadata_["vm.unboxing-info.metadata"].emplace_back(offset, 0);
+  if (!procedure.inferred_type.empty()) {
+    metadata_["vm.inferred-type.metadata"].emplace_back(offset, payloads_.size());
+    payloads_ += procedure.inferred_type;
+  }
   Bytes bytes = Tag(6) + Name(Below(owner, "@methods", procedure.name)) + UInt(0) + Position(1) +
                 Position(2) + Position(3) + Tag(0) + Tag(0) + UInt(procedure.flags) +
                 String(procedure.name);
@@ -92,9 +98,11 @@ Bytes PlainKernel::ProcedureBytes(const std::vector<std::string>& owner, const P
   const int count = static_cast<int>(procedure.parameters.size());
   bytes += Tag(3) + Position(2) + Position(3) + Tag(0) + Tag(0) + UInt(0) + UInt(count) +
            UInt(count) + UInt(count);
+  int flags = procedure.first_parameter_flags;
   for (const Parameter& parameter : procedure.parameters) {
-    bytes += Position(2) + Position(-1) + UInt(0) + UInt(0) + String(parameter.name) +
-             (parameter.type.empty() ? Dynamic() : parameter.type) + Tag(0);
+    bytes += Position(2) + Position(-1) + UInt(0) + UInt(std::exchange(flags, 0)) +
+             String(parameter.name) + (parameter.type.empty() ? Dynamic() : parameter.type) +
+             Tag(0);
   }
   bytes += UInt(0) + (procedure.result.empty() ? Dynamic() : procedure.result);
   // A body that only a compiler would understand.
@@ -103,7 +111,7 @@ Bytes PlainKernel::ProcedureBytes(const std::vector<std::string>& owner, const P
 
 Bytes PlainKernel::ClassBytes(const std::string& library, const Class& klass, uint32_t offset) {
   const std::vector<std::string> path = {library, klass.name};
-  if (klass.force_patchable) force_patchable_.push_back(offset);
+  if (klass.force_patchable) metadata_["vm.force-patchable.metadata"].emplace_back(offset, 0);
   Bytes bytes = Tag(2) + Name(path) + UInt(0) + Position(1) + Position(2) + Position(3) +
                 UInt(klass.flags) + Tag(0) + String(klass.name) + UInt(0);
   bytes += UInt(klass.type_parameters.size());
@@ -147,6 +155,8 @@ Bytes PlainKernel::LibraryBytes(const LibraryNode& library, uint32_t offset) {
     bytes += ProcedureBytes({library.url}, procedure, offset + bytes.size());
   }
   procedures += U32(offset + bytes.size()) + U32(library.procedures.size());
+  bytes += UInt(library.used_scripts.size());
+  for (int script : library.used_scripts) bytes += UInt(script);
   return bytes + classes + procedures;
 }
 
@@ -162,32 +172,29 @@ std::string PlainKernel::Build() {
   offsets.push_back(kernel.size());
 
   const uint32_t sources = kernel.size();
-  kernel += U32(1);
-  const uint32_t source = kernel.size() - sources;
-  for (const std::string text : {"package:app/update.dart", "", "package:app/update.dart"}) {
-    kernel += UInt(text.size()) + text;
-    if (text.empty()) kernel += has_lines ? UInt(2) + UInt(0) + UInt(4) : UInt(0);
+  kernel += U32(scripts.size());
+  Bytes source_offsets;
+  for (const std::string& url : scripts) {
+    source_offsets += U32(kernel.size() - sources);
+    const Bytes text = UInt(url.size()) + url;
+    kernel += text + UInt(0) + (has_lines ? UInt(2) + UInt(0) + UInt(4) : UInt(0)) + text;
   }
-  kernel += U32(source);
+  kernel += source_offsets;
   const uint32_t constants = kernel.size();
   kernel += constants_ + constant_offsets_ + U32(constant_count_);
   const uint32_t names = kernel.size();
   kernel += UInt(names_.size()) + name_table_;
 
   const uint32_t payloads = kernel.size();
-  kernel += Tag(0);  // their presence is all that they say
+  kernel += payloads_;
   const uint32_t mappings = kernel.size();
-  int tags = 0;
-  for (const auto& [tag, nodes] : {std::pair{"vm.patch-constraints.metadata", &marked_},
-                                   std::pair{"vm.force-patchable.metadata", &force_patchable_}}) {
-    if (nodes->empty()) continue;
-    ++tags;
+  for (const auto& [tag, nodes] : metadata_) {
     String(tag);
     kernel += U32(strings_[tag]);
-    for (uint32_t node : *nodes) kernel += U32(node) + U32(0);
-    kernel += U32(nodes->size());
+    for (const auto& [node, payload] : nodes) kernel += U32(node) + U32(payload);
+    kernel += U32(nodes.size());
   }
-  kernel += U32(tags);
+  kernel += U32(metadata_.size());
   const uint32_t strings = kernel.size();
   kernel += UInt(string_order_.size());
   uint32_t end = 0;

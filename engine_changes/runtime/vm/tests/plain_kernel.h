@@ -36,6 +36,8 @@ class PlainKernel {
     bool marked = false;
     std::vector<int> annotations = {};  // constants
     Bytes result = {};
+    Bytes inferred_type = {};  // a class, flags, and a constant if they tell of one
+    int first_parameter_flags = 0;
   };
   struct Class {
     std::string name = {};
@@ -53,6 +55,7 @@ class PlainKernel {
     std::vector<Field> fields = {};
     std::vector<Procedure> procedures = {};
     std::deque<Class> classes = {};
+    std::vector<int> used_scripts = {};
   };
 
   LibraryNode& Library(const std::string& url) { return libraries_.emplace_back(LibraryNode{url}); }
@@ -86,7 +89,8 @@ class PlainKernel {
 
   std::string Build();
 
-  bool has_lines = true;  // whether it tells where the lines of its script start
+  std::vector<std::string> scripts = {"package:app/update.dart"};  // everything is in the first
+  bool has_lines = true;  // whether it tells where the lines of its scripts start
 
  private:
   Bytes FieldBytes(const std::vector<std::string>& owner, const Field& field, uint32_t offset);
@@ -103,6 +107,7 @@ class PlainKernel {
   Bytes constants_;
   Bytes constant_offsets_;
   int constant_count_ = 0;
-  std::vector<uint32_t> marked_;  // offsets of nodes
-  std::vector<uint32_t> force_patchable_;
+  // By tag: offsets of nodes, each with that of its payload.
+  std::map<std::string, std::vector<std::pair<uint32_t, uint32_t>>> metadata_;
+  Bytes payloads_ = Tag(0);  // of those whose presence is all that they say
 };

@@ -234,6 +234,61 @@ TEST_F(PlainKernelTest, FunctionsAreDeclaredAlone) {
   EXPECT_EQ("17", Text(Call(App(), "check", {Int(1)})));
 }
 
+// A native function can't check by itself what a dynamic call passes, unless it says that it does.
+TEST_F(PlainKernelTest, DynamicCallsOfNativesCheckWhatTheyPass) {
+  constexpr char kCaller[] = "package:app/caller.dart";
+  constexpr struct {
+    const char* method;
+    int parameter_flags;
+  } kCases[] = {{"checked", 0}, {"covariant", 0x80}, {"genericCovariantImpl", 0x10}};
+  P plain;
+  const int native = plain.Constant(plain.Text("Meter::put"));
+  auto& meter = plain.Library(kExtra).classes.emplace_back(P::Class{.name = "Meter"});
+  KernelAssembler k;
+  for (const auto& [method, flags] : kCases) {
+    meter.procedures.push_back({.name = method,
+                                .parameters = {{"x", plain.Core("int")}},
+                                .flags = P::kExternalProcedure,
+                                .annotations = {plain.Pragma("vm:external-name", native)},
+                                .first_parameter_flags = flags});
+    FunctionSpec& call = k.Library(kCaller).Function(method, {{"x", {}}});
+    call.code.EntryFixed(1, 0).CheckStack(0).Allocate(k.Object(k.ClassOf(kExtra, "Meter")));
+    call.code.Push(-5).DynamicCall(k.Dynamic(method, k.Descriptor(2)), 2).ReturnTOS();
+  }
+  Dart_SetNativeResolver(Load(plain.Build()), [](const char*, size_t) -> Dart_NativeFunction {
+    return [](const Dart_NativeArguments&) { return Dart_NewInteger(17); };
+  });
+  const Dart_Handle caller = Load(k.Build(), kCaller);
+  for (const auto& [method, flags] : kCases) {
+    EXPECT_EQ("17", Text(Call(caller, method, {Int(1)})));
+    EXPECT_THAT(Text(Call(caller, method, {String("text")})),
+                HasSubstr(flags ? "17" : "type 'String' is not a subtype of type 'int'"));
+  }
+}
+
+TEST_F(PlainKernelTest, InferredTypes) {
+  P k;
+  k.Library(kExtra).procedures = {
+      {.name = "Counter", .inferred_type = k.ClassName(kObjects, "Counter") + P::Tag(0)},
+      {.name = "any?", .inferred_type = k.ClassName("dart:core", "Function") + P::Tag(1)},
+      {.name = "any", .inferred_type = UInt(0) + P::Tag(8) + UInt(0)},
+  };
+  vm::Class& klass = vm::To<vm::Class>(vm::To<vm::Library>(vm::ValueOf(Load(k.Build()))).top_level);
+  vm::CompleteClass(group(), klass);
+  const vm::kernel::TranslationHelper names(
+      group(), vm::To<vm::KernelProgramInfo>(vm::To<vm::Script>(klass.script).info));
+  vm::kernel::InferredTypeMetadataHelper types(names);
+  const auto text = [&](int64_t node) {
+    const auto [inferred, is_nullable] = types.GetInferredType(node);
+    return (inferred ? vm::MemberText(inferred->name) : "any") + (is_nullable ? "?" : "");
+  };
+  for (vm::Value member : vm::ElementsOf(klass.functions)) {
+    const vm::Function& function = vm::To<vm::Function>(member);
+    EXPECT_EQ(vm::MemberText(function.name), text(function.declaration.offset()));
+  }
+  EXPECT_EQ("any?", text(klass.declaration.offset()));  // of which the kernel says nothing
+}
+
 // A class gains a field and keeps its functions; a force-patchable one marks its members.
 TEST_F(PlainKernelTest, ClassesGainFields) {
   const Dart_Handle counter = NewCounter(3);
@@ -253,16 +308,23 @@ TEST_F(PlainKernelTest, ClassesGainFields) {
 
 // An update needn't repeat what is known of a script.
 TEST_F(PlainKernelTest, ScriptsAreTakenFromEarlierKernels) {
-  P earlier;
-  earlier.Library(kExtra);
-  ASSERT_FALSE(Dart_IsError(Load(earlier.Build())));
-  P k;
-  k.has_lines = false;
-  P::Field field{"title"};
-  field.expression = P::Tag(20);
-  k.Library(kMain).fields.push_back(field);
-  EXPECT_FALSE(Apply(k));
-  EXPECT_THAT(report, HasSubstr("package:app/update.dart:2:6: Unexpected tag 20"));
+  for (const bool is_part : {false, true}) {
+    P earlier;
+    auto& library = earlier.Library(kExtra);
+    if (is_part) {
+      earlier.scripts = {"package:app/extra.dart", "package:app/update.dart"};
+      library.used_scripts = {0, 1};
+    }
+    ASSERT_FALSE(Dart_IsError(Load(earlier.Build())));
+    P k;
+    k.has_lines = false;
+    P::Field field{"title"};
+    field.expression = P::Tag(20);
+    k.Library(kMain).fields.push_back(field);
+    EXPECT_FALSE(Apply(k));
+    EXPECT_THAT(report, HasSubstr("package:app/update.dart:2:6: Unexpected tag 20"));
+    Restart();
+  }
 }
 
 TEST_F(PlainKernelTest, MembersAreCountedOnce) {

@@ -208,13 +208,13 @@ void BytecodeReaderHelper::ReadOffsets(Bytecode& bytecode, bool has_positions, b
   if (has_variables) bytecode.local_variables_binary_offset = read(kLocalVariablesOffset);
 }
 
-BytecodeReaderHelper::Covariance BytecodeReaderHelper::ReadParameterCovariance(Function& function) {
+ParameterCovariance BytecodeReaderHelper::ReadParameterCovariance(Function& function) {
   const TypeObject& signature = To<TypeObject>(function.signature);
   const auto* names = As<Array>(signature.names);
   const size_t implicit = function.has_receiver();
   const size_t parameters =
       implicit + signature.required + signature.optional + (names ? names->length() / 2 : 0);
-  Covariance covariance{std::vector<bool>(parameters), std::vector<bool>(parameters)};
+  ParameterCovariance covariance{std::vector<bool>(parameters), std::vector<bool>(parameters)};
   if (function.declaration.offset() == 0) return covariance;
   const At at(*this, function.declaration.offset());
   if ((reader_.ReadUInt() & kHasParameterFlags) == 0) return covariance;

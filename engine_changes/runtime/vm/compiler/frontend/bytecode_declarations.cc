@@ -8,6 +8,7 @@
 #include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/ffi.h"
+#include "engine_changes/runtime/vm/kernel_class_loader.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
 
 using enum vm::KernelBytecode::Opcode;
@@ -53,6 +54,7 @@ void BytecodeReaderHelper::ReadLibraryDeclaration(Library& library, bool existed
   library.is_non_nullable = flags & kNonNullable;
   library.name = ReadSymbol();
   library.script = Read<Script>("a script").value();
+  library.used_scripts = Value();
   const bool is_evaluation = info_.evaluation_library == library.value();
   const bool is_native_wrappers = ToText(library.name, group_.classes) == "nativewrappers";
   if (!is_native_wrappers) library.state = Library::State::kInProgress;
@@ -309,14 +311,15 @@ void BytecodeReader::ReadFunctionBytecode(IsolateGroup& group, Function& functio
 
 Array& BytecodeReader::ForwardingChecks(IsolateGroup& group, Function& target) {
   std::vector<Value> checks = {target.value(), Value()};
-  if (!target.declaration.is_in_bytecode() || target.bytecode.IsNull()) {
+  const Bytecode* bytecode = As<Bytecode>(target.bytecode);
+  if (bytecode) {
+    const int64_t defaults =
+        BytecodeReaderHelper(group, InfoOf(target)).ReadDefaultTypeArgumentsIndex(target);
+    Array& pool = To<Array>(bytecode->object_pool);
+    if (defaults >= 0 && defaults < pool.length()) checks[1] = pool.data()[defaults];
+  } else if (target.declaration.is_in_bytecode()) {
     return NewArrayOf(group.heap, checks);  // only the target
   }
-  BytecodeReaderHelper helper(group, InfoOf(target));
-  const Bytecode& bytecode = To<Bytecode>(target.bytecode);
-  Array& pool = To<Array>(bytecode.object_pool);
-  const int64_t defaults = helper.ReadDefaultTypeArgumentsIndex(target);
-  if (defaults >= 0 && defaults < pool.length()) checks[1] = pool.data()[defaults];
 
   const auto new_check = [&](Value type, Value name) -> ParameterTypeCheck& {
     ParameterTypeCheck& check = group.heap.New<ParameterTypeCheck>();
@@ -340,13 +343,13 @@ Array& BytecodeReader::ForwardingChecks(IsolateGroup& group, Function& target) {
   }
 
   const TypeObject& signature = To<TypeObject>(target.signature);
-  const auto covariance = helper.ReadParameterCovariance(target);
+  const auto covariance = ReadParameterCovariance(group, target);
   const int64_t parameters = covariance.covariant.size();
   const int64_t fixed = target.has_receiver() + signature.required;
   const int64_t positional = fixed + signature.optional;
   const bool has_optional = parameters > fixed;
   // With a suspend state the locals start one higher.
-  const int first = *bytecode.instructions == kEntrySuspendableOptional;
+  const int first = bytecode && *bytecode->instructions == kEntrySuspendableOptional;
   for (int64_t i = target.has_receiver(); i < parameters; ++i) {
     TypeObject& type = TypeArgumentAt(group, signature.arguments, i - target.has_receiver());
     if (IsTopType(type) || covariance.covariant[i] || covariance.generic_covariant_impl[i]) {
@@ -356,7 +359,9 @@ Array& BytecodeReader::ForwardingChecks(IsolateGroup& group, Function& target) {
     int64_t index = has_optional ? i : i - 4 - parameters;
     if (i >= positional) {
       name = To<Array>(signature.names).data()[2 * (i - positional)];
-      index = fixed + NamedParameterPosition(bytecode, name, parameters - positional);
+      if (bytecode) {
+        index = fixed + NamedParameterPosition(*bytecode, name, parameters - positional);
+      }
     }
     ParameterTypeCheck& check = new_check(type.value(), name);
     check.index = has_optional ? index + first : index;

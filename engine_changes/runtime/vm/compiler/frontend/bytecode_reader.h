@@ -92,12 +92,7 @@ class BytecodeReaderHelper {
 
   // ---- Code ----
   void ReadCode(Function& function, int64_t offset);
-  struct Covariance {
-    std::vector<bool> covariant;
-    std::vector<bool> generic_covariant_impl;
-  };
-  // By parameter, the receiver included.
-  Covariance ReadParameterCovariance(Function& function);
+  ParameterCovariance ReadParameterCovariance(Function& function);
   // The index in its pool of a function's default type arguments, or -1.
   int64_t ReadDefaultTypeArgumentsIndex(Function& function);
 

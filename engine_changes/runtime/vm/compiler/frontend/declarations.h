@@ -20,6 +20,13 @@ Class& NewClass(IsolateGroup& group, Library& library, Value name);
 
 [[noreturn]] void RaiseUnsupportedImport(std::string_view url);
 
+// By parameter, the receiver included: which of them the function itself checks, so that a dynamic
+// call needn't.
+struct ParameterCovariance {
+  std::vector<bool> covariant;
+  std::vector<bool> generic_covariant_impl;
+};
+
 // The members of a class: those that are added, then what it had and isn't declared again.
 class ClassMembers {
  public:

@@ -353,4 +353,15 @@ int64_t MetadataHelper::GetNextMetadataPayloadOffset(int64_t node_offset) {
   return mappings_.UInt32At(first_ + 8 * last_index_ + 4);
 }
 
+InferredType InferredTypeMetadataHelper::GetInferredType(int64_t node_offset) {
+  enum Flag : uint8_t { kNullable = 1 };  // others tell of a constant value, which is left alone
+  const int64_t payload = GetNextMetadataPayloadOffset(node_offset);
+  if (payload < 0) return {};
+  KernelReaderHelper reader(names_, names_.info().metadata_payloads, payload);
+  const int64_t reference = reader.ReadReference();
+  const Class* klass = reference < 0 ? nullptr : names_.LookupClassByKernelClass(reference, false);
+  if (klass && klass->id == kClosureClass) klass = nullptr;
+  return {klass, (reader.ReadByte() & kNullable) != 0};
+}
+
 }  // namespace vm::kernel

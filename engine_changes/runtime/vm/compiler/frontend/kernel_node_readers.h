@@ -214,6 +214,9 @@ struct DependencyNode {
 // ---- Reading --------------------------------------------------------------------------------
 
 enum Tag : int {
+  kFunctionNode = 3,
+  kConstructor = 5,
+  kProcedure = 6,
   kInvalidInitializer = 7,
   kFieldInitializer,
   kSuperInitializer,
@@ -337,6 +340,24 @@ class MetadataHelper {
   int64_t count_ = 0;
   int64_t last_index_ = 0;
   int64_t last_node_ = INT64_MAX;  // so the first is searched for
+};
+
+struct InferredType {
+  const Class* klass = nullptr;  // null: any
+  bool is_nullable = true;
+};
+
+// What a compiler has found out about the values of a field or the results of a procedure. The
+// machine itself relies on declared types alone.
+class InferredTypeMetadataHelper : public MetadataHelper {
+ public:
+  explicit InferredTypeMetadataHelper(const TranslationHelper& names)
+      : MetadataHelper(names, "vm.inferred-type.metadata"), names_(names) {}
+
+  InferredType GetInferredType(int64_t node_offset);
+
+ private:
+  const TranslationHelper& names_;
 };
 
 }  // namespace vm::kernel
