@@ -16,14 +16,11 @@ using bo::layout::Size;
 using bo::layout::Style;
 using bo::layout::usable_or_absent;
 
-// Values that hold no keyword (a variable, "inherit" and the like) have the tags below.
-constexpr uint32_t kFirstKeywordTag = 6;
-
 template <class Group, class Keyword>
 void SetKeyword(NodePtr node, bo::layout::SharedGroup<Group> Style::*group, Keyword Group::*field,
                 const BOKeywordValue& value) {
-  if (value.tag < kFirstKeywordTag) return;
-  const auto keyword = static_cast<Keyword>(value.tag - kFirstKeywordTag);
+  if (value.tag < kBOFirstKeywordTag) return;
+  const auto keyword = static_cast<Keyword>(value.tag - kBOFirstKeywordTag);
   if (!bo::layout::KeywordName(keyword).empty()) node->set(group, field, keyword);
 }
 
@@ -170,7 +167,7 @@ void BONodeStyleSetAspectRatioAuto(NodePtr node) {
 }
 BOKeywordValue BONodeStyleGetFlexDirection(NodePtr node) {
   const auto direction = static_cast<uint32_t>(node->style().flex->flex_direction);
-  return {kFirstKeywordTag + direction, {}};
+  return {kBOFirstKeywordTag + direction, {}};
 }
 
 // --- Results of the last layout ---

@@ -69,6 +69,20 @@ Box ResolveBox(const Node& node, Size parent_inner);
 // The border box that width and height specify, absent where they don't.
 Size SpecifiedSize(const Node& node, Size parent_inner, const Box& box);
 
+// What a request leaves for a node's content.
+struct ContentRoom {
+  Size size;       // content box, absent where the node is free
+  Size available;  // room for a content box that follows its content
+
+  ContentRoom(const Request& request, const Box& box) {
+    for (const Axis axis : kAxes) {
+      const Length edges = box.padding_border.sum(axis);
+      size[axis] = request.size[axis] - edges;
+      available[axis] = box.limits.clamp(axis, request.available[axis]) - edges;
+    }
+  }
+};
+
 Result Compute(Pass& pass, Node& node, const Request& request);
 Size LayoutRoot(Pass& pass, Node& root, Size available, Size containing);
 void HideSubtree(Node& top);

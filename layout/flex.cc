@@ -242,12 +242,10 @@ Flex::Flex(Pass& pass, Node& node, const Request& request, const Box& box)
       box_(box),
       axes_(node),
       wrap_reversed_(node.style().flex->flex_wrap == FlexWrap::WrapReverse) {
-  for (const Axis axis : kAxes) {
-    const Length edges = box.padding_border.sum(axis);
-    inner_[axis] = request.size[axis] - edges;
-    available_inner_[axis] =
-        or_else(inner_[axis], box.limits.clamp(axis, request.available[axis]) - edges);
-  }
+  const ContentRoom room(request, box);
+  inner_ = room.size;
+  for (const Axis axis : kAxes)
+    available_inner_[axis] = or_else(inner_[axis], room.available[axis]);
 }
 
 // --- Items ---

@@ -85,9 +85,9 @@ Flow::Flow(Pass& pass, Node& node, const Request& request, const Box& box)
       pending_margin_(start_of(box.margin)),
       start_margin_(pending_margin_),
       end_margin_(end_of(box.margin)) {
-  for (const Axis axis : kAxes) inner_[axis] = request.size[axis] - box.padding_border.sum(axis);
-  available_ = box.limits.clamp(inline_axis_, request.available[inline_axis_]) -
-               box.padding_border.sum(inline_axis_);
+  const ContentRoom room(request, box);
+  inner_ = room.size;
+  available_ = room.available[inline_axis_];
 }
 
 // --- Requests ---

@@ -72,11 +72,10 @@ Length Baseline(Node& node, Size size) {
 }  // namespace
 
 Result LayoutLeaf(Pass& pass, Node& node, const Request& request, const Box& box) {
-  MeasureRequest ask;
+  const ContentRoom room(request, box);
+  MeasureRequest ask{room.size, room.available, {}, {}};
   for (const Axis axis : kAxes) {
     const Length edges = box.padding_border.sum(axis);
-    ask.size[axis] = request.size[axis] - edges;
-    ask.available[axis] = box.limits.clamp(axis, request.available[axis]) - edges;
     ask.min[axis] = box.limits.min[axis] - edges;
     ask.max[axis] = or_else(box.limits.max[axis] - edges, std::numeric_limits<Length>::infinity());
   }

@@ -180,6 +180,34 @@ class Variant {
   alignas(Payloads...) std::byte storage_[std::max({sizeof(Payloads)...})];
 };
 
+// A variant of many tags, few of which carry something, names these:
+//
+//   struct FontFamilyName : FontFamilyNameTags,
+//                           Keywords<FontFamilyNameTags::Tag, With<FontFamilyNameTags::Title,
+//                           StrRef>>
+template <auto kTag, class Payload>
+struct With {};
+
+namespace detail {
+
+template <auto kTag, class Payload>
+std::type_identity<Payload> payload_with(const With<kTag, Payload>*);
+template <auto kTag>
+std::type_identity<Unit> payload_with(const void*);
+
+template <class Tag, class... Withs, size_t... kTags>
+auto keywords_with(std::index_sequence<kTags...>) {
+  struct All : Withs... {};
+  return std::type_identity<Variant<Tag, typename decltype(payload_with<Tag(kTags)>(
+                                             static_cast<const All*>(nullptr)))::type...>>();
+}
+
+}  // namespace detail
+
+template <class Tag, class... Withs>
+using Keywords = typename decltype(detail::keywords_with<Tag, Withs...>(
+    std::make_index_sequence<enumerator_count<Tag>>()))::type;
+
 struct NullableTags {
   enum Tag : uint32_t { None, Some };
 };

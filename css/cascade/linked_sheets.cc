@@ -16,16 +16,6 @@ void LinkedStyleSheet::append(std::shared_ptr<const StyleSheet> sheet) {
   sheets_.push_back(std::move(sheet));
 }
 
-std::vector<const FontFace*> LinkedStyleSheet::get_font_face() const {
-  std::vector<const FontFace*> faces;
-  for (const auto& sheet : sheets_) {
-    if (const StyleSheetV1* body = sheet->get_if<StyleSheet::V1>()) {
-      for (const FontFace& face : body->font_face) faces.push_back(&face);
-    }
-  }
-  return faces;
-}
-
 const LinkedRule* LinkedStyleSheet::get_rule(uint32_t number) const {
   return number < rules_.size() ? &rules_[number] : nullptr;
 }
@@ -161,19 +151,6 @@ bool StyleSheetGroup::replace_from_resource(const StyleSheetResource& resource, 
                                             std::string_view path, uint64_t scope) {
   std::vector<Warning> warnings;
   return replace(index, link(resource, path, scope, warnings));
-}
-
-LinkedStyleSheet* StyleSheetGroup::style_sheet(size_t index) {
-  return index < sheets_.size() ? &sheets_[index] : nullptr;
-}
-
-std::vector<const FontFace*> StyleSheetGroup::get_font_face() const {
-  std::vector<const FontFace*> faces;
-  for (const LinkedStyleSheet& sheet : sheets_) {
-    const std::vector<const FontFace*> own = sheet.get_font_face();
-    faces.insert(faces.end(), own.begin(), own.end());
-  }
-  return faces;
 }
 
 MatchedRuleList StyleSheetGroup::match(std::span<const StyleQuery> chain) const {

@@ -33,7 +33,6 @@ class LinkedStyleSheet {
   // The component that the sheets belong to; 0 for none.
   uint64_t scope() const { return scope_; }
   size_t sheet_count() const { return sheets_.size(); }
-  std::vector<const FontFace*> get_font_face() const;
 
   // Rules are numbered through all sheets.
   uint32_t rules_count() const { return uint32_t(rules_.size()); }
@@ -72,10 +71,6 @@ class StyleSheetGroup {
   // The number of a sheet has 16 bits in the weight of a rule.
   static constexpr size_t max_size = 0x10000;
 
-  size_t len() const { return sheets_.size(); }
-  bool is_empty() const { return sheets_.empty(); }
-  void clear() { sheets_.clear(); }
-
   // Gives the place of the sheet, or nothing if the group is full.
   std::optional<uint16_t> append(LinkedStyleSheet sheet);
   // False if there is no such place.
@@ -85,10 +80,6 @@ class StyleSheetGroup {
                                                std::string_view path, uint64_t scope);
   bool replace_from_resource(const StyleSheetResource& resource, size_t index,
                              std::string_view path, uint64_t scope);
-  // Null if there is no such place.
-  LinkedStyleSheet* style_sheet(size_t index);
-
-  std::vector<const FontFace*> get_font_face() const;
   MatchedRuleList match(std::span<const StyleQuery> chain) const;
 
  private:

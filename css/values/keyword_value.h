@@ -5,7 +5,9 @@
 
 // `tag` 0 to 5 stand for what any property can hold: invalid, initial, inherit, unset, a variable,
 // a variable in a shorthand. Keyword k of the property's enum in css/values/keywords.h has tag
-// 6 + k. `payload` belongs to the two variable forms alone; whoever made the value keeps it.
+// kBOFirstKeywordTag + k. `payload` belongs to the two variable forms alone; whoever made the value
+// keeps it.
+enum { kBOFirstKeywordTag = 6 };
 struct BOKeywordValue {
   uint32_t tag;
   const void* payload[2];

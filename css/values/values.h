@@ -14,6 +14,7 @@
 #include "css/base/array.h"
 #include "css/base/string_store.h"
 #include "css/base/variant.h"
+#include "css/values/keyword_value.h"
 #include "css/values/keywords.h"
 
 namespace bo {
@@ -251,7 +252,8 @@ struct TransformOriginTags {
 };
 struct TransformOrigin
     : TransformOriginTags,
-      Variant<TransformOriginTags::Tag, Lengths3, Unit, Unit, Unit, Unit, Unit, bo::Length> {
+      Keywords<TransformOriginTags::Tag, With<TransformOriginTags::LengthTuple, Lengths3>,
+               With<TransformOriginTags::Length, bo::Length>> {
   using Variant::Variant;
 };
 
@@ -431,9 +433,11 @@ struct TransitionTimingFnItemTags {
     CubicBezier
   };
 };
-struct TransitionTimingFnItem : TransitionTimingFnItemTags,
-                                Variant<TransitionTimingFnItemTags::Tag, Unit, Unit, Unit, Unit,
-                                        Unit, Unit, Unit, StepsTiming, CubicBezierTiming> {
+struct TransitionTimingFnItem
+    : TransitionTimingFnItemTags,
+      Keywords<TransitionTimingFnItemTags::Tag,
+               With<TransitionTimingFnItemTags::Steps, StepsTiming>,
+               With<TransitionTimingFnItemTags::CubicBezier, CubicBezierTiming>> {
   using Variant::Variant;
 };
 struct TransitionTimingFn : ListTags, Variant<ListTags::Tag, Array<TransitionTimingFnItem>> {
@@ -511,9 +515,8 @@ struct FontStyle : FontStyleTags, Variant<FontStyleTags::Tag, Unit, Unit, Angle>
 struct FontFamilyNameTags {
   enum Tag : uint32_t { Serif, SansSerif, Monospace, Cursive, Fantasy, Title, SystemUi };
 };
-struct FontFamilyName
-    : FontFamilyNameTags,
-      Variant<FontFamilyNameTags::Tag, Unit, Unit, Unit, Unit, Unit, StrRef, Unit> {
+struct FontFamilyName : FontFamilyNameTags,
+                        Keywords<FontFamilyNameTags::Tag, With<FontFamilyNameTags::Title, StrRef>> {
   using Variant::Variant;
 };
 struct FontFamilyTags {
@@ -606,9 +609,9 @@ struct ListStyleTypeTags {
     CustomIdent
   };
 };
-struct ListStyleType : ListStyleTypeTags,
-                       Variant<ListStyleTypeTags::Tag, Unit, Unit, Unit, Unit, Unit, Unit, Unit,
-                               Unit, Unit, Unit, Unit, Unit, Unit, Unit, Unit, Unit, StrRef> {
+struct ListStyleType
+    : ListStyleTypeTags,
+      Keywords<ListStyleTypeTags::Tag, With<ListStyleTypeTags::CustomIdent, StrRef>> {
   using Variant::Variant;
 };
 struct ListStyleImage : NoneOrUrlTags, Variant<NoneOrUrlTags::Tag, Unit, StrRef> {
@@ -630,81 +633,50 @@ struct CustomProperty : CustomPropertyTags, Variant<CustomPropertyTags::Tag, Uni
 
 // --- Declared values ---
 
-using AlignContentType = Declared<AlignContent>;
-using AlignItemsType = Declared<AlignItems>;
-using AlignSelfType = Declared<AlignSelf>;
-using AngleType = Declared<Angle>;
-using AnimationDirectionType = Declared<AnimationDirection>;
 using AnimationFillModeType = Declared<AnimationFillMode>;
 using AnimationIterationCountType = Declared<AnimationIterationCount>;
 using AnimationNameType = Declared<AnimationName>;
 using AnimationPlayStateType = Declared<AnimationPlayState>;
 using AspectRatioType = Declared<AspectRatio>;
 using BackdropFilterType = Declared<BackdropFilter>;
-using BackgroundAttachmentType = Declared<BackgroundAttachment>;
-using BackgroundClipType = Declared<BackgroundClip>;
 using BackgroundImageType = Declared<BackgroundImage>;
-using BackgroundOriginType = Declared<BackgroundOrigin>;
 using BackgroundPositionType = Declared<BackgroundPosition>;
 using BackgroundRepeatType = Declared<BackgroundRepeat>;
 using BackgroundSizeType = Declared<BackgroundSize>;
 using BorderRadiusType = Declared<BorderRadius>;
 using BorderStyleType = Declared<BorderStyle>;
 using BoxShadowType = Declared<BoxShadow>;
-using BoxSizingType = Declared<BoxSizing>;
 using ColorType = Declared<Color>;
-using ContainType = Declared<Contain>;
 using ContentType = Declared<Content>;
 using CustomPropertyType = Declared<CustomProperty>;
 using DirectionType = Declared<Direction>;
 using DisplayType = Declared<Display>;
 using FilterType = Declared<Filter>;
-using FlexDirectionType = Declared<FlexDirection>;
-using FlexWrapType = Declared<FlexWrap>;
-using FloatType = Declared<Float>;
 using FontFamilyType = Declared<FontFamily>;
 using FontFeatureSettingsType = Declared<FontFeatureSettings>;
 using FontStyleType = Declared<FontStyle>;
 using FontWeightType = Declared<FontWeight>;
-using JustifyContentType = Declared<JustifyContent>;
-using JustifyItemsType = Declared<JustifyItems>;
 using LengthType = Declared<Length>;
 using LetterSpacingType = Declared<LetterSpacing>;
 using LineHeightType = Declared<LineHeight>;
-using ListStyleImageType = Declared<ListStyleImage>;
-using ListStylePositionType = Declared<ListStylePosition>;
-using ListStyleTypeType = Declared<ListStyleType>;
-using MaskModeType = Declared<MaskMode>;
 using NumberType = Declared<Number>;
 using OverflowType = Declared<Overflow>;
-using OverflowWrapType = Declared<OverflowWrap>;
-using PointerEventsType = Declared<PointerEvents>;
-using PositionType = Declared<Position>;
-using ResizeType = Declared<Resize>;
-using ScrollbarType = Declared<Scrollbar>;
-using TextAlignType = Declared<TextAlign>;
 using TextDecorationLineType = Declared<TextDecorationLine>;
-using TextDecorationStyleType = Declared<TextDecorationStyle>;
 using TextDecorationThicknessType = Declared<TextDecorationThickness>;
-using TextOverflowType = Declared<TextOverflow>;
 using TextShadowType = Declared<TextShadow>;
 using TransformOriginType = Declared<TransformOrigin>;
 using TransformType = Declared<Transform>;
 using TransitionPropertyType = Declared<TransitionProperty>;
 using TransitionTimeType = Declared<TransitionTime>;
 using TransitionTimingFnType = Declared<TransitionTimingFn>;
-using VerticalAlignType = Declared<VerticalAlign>;
-using VisibilityType = Declared<Visibility>;
 using WhiteSpaceType = Declared<WhiteSpace>;
 using WillChangeType = Declared<WillChange>;
-using WordBreakType = Declared<WordBreak>;
 using WordSpacingType = Declared<WordSpacing>;
-using WritingModeType = Declared<WritingMode>;
 using ZIndexType = Declared<ZIndex>;
-using ZtEngineTouchEventType = Declared<ZtEngineTouchEvent>;
 
 // --- Layout ---
 
+static_assert(kBOFirstKeywordTag == kCommonCount);
 static_assert(sizeof(Array<int>) == 16);
 static_assert(sizeof(Number) == 16 && sizeof(Angle) == 16 && sizeof(Color) == 8);
 static_assert(sizeof(LengthExpr) == 40 && sizeof(Length) == 48);

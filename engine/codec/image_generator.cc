@@ -22,7 +22,7 @@ ImageGenerator::ImageGenerator(int width, int height, std::vector<FrameInfo> fra
       height_(height),
       frames_(std::move(frames)),
       play_count_(frames_.size() > 1 ? play_count : 1) {
-  const PixelRect whole{0, 0, width, height};
+  const IRect whole{0, 0, width, height};
   if (frames_.size() == 1) frames_[0].area = whole;
   std::optional<int> ground;  // the frame that the next one is drawn over
   for (int i = 0; i < int(frames_.size()); ++i) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "engine/display_list/bitmap.h"
+#include "engine/display_list/irect.h"
 
 namespace engine {
 
@@ -18,17 +19,8 @@ enum class Disposal {
   kRestorePrevious,    // as it was before the frame
 };
 
-struct PixelRect {
-  int left = 0;
-  int top = 0;
-  int right = 0;
-  int bottom = 0;
-
-  bool operator==(const PixelRect&) const = default;
-};
-
 struct FrameInfo {
-  PixelRect area;  // what the frame draws on, within the image
+  IRect area;  // what the frame draws on, within the image
   Disposal disposal = Disposal::kKeep;
   int duration = 0;  // milliseconds
   // The earlier frame whose picture this one is drawn over; none starts on transparent ground.

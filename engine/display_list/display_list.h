@@ -118,7 +118,6 @@ class DisplayListBuilder {
   // would show.
   void SetColor(uint32_t color) { current_.color = color; }
   void SetBlendMode(DlBlendMode mode) { current_.blend_mode = mode; }
-  void SetDrawStyle(DlDrawStyle style) { current_.style = style; }
 
   void Save();
   void SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,

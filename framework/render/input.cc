@@ -11,6 +11,7 @@
 #include "framework/paint/painter.h"
 #include "framework/render/layout_node.h"
 #include "framework/window.h"
+#include "tarnwell/base/utf8.h"
 
 namespace framework {
 
@@ -512,9 +513,8 @@ void RenderInput::Type(std::u16string_view text, bool is_key) {
   if (editing_.text() == before) return Moved();
   uint32_t code_point = kNoCodePoint;
   if (is_key && !text.empty()) {
-    code_point = text.size() > 1 && text[0] >= 0xD800 && text[0] < 0xDC00
-                     ? 0x10000 + ((text[0] - 0xD800u) << 10) + (text[1] - 0xDC00u)
-                     : text[0];
+    size_t next = 0;
+    code_point = tarnwell::base::TakeCharacter(text, next);
   }
   Edited(code_point);
 }

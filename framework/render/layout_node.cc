@@ -14,7 +14,6 @@ namespace framework {
 
 namespace {
 
-constexpr uint8_t kNoPointerEvents = 7;
 constexpr double kUnbounded = std::numeric_limits<double>::infinity();
 
 }  // namespace
@@ -161,7 +160,7 @@ void RenderLayoutNode::ToParent(TransformationMatrix& matrix) const {
 
 bool RenderLayoutNode::HitTest(HitPath& path, Point point) const {
   const size_t before = path.size();
-  const bool may_be_hit = pointer_events_ != kNoPointerEvents && is_visible_;
+  const bool may_be_hit = pointer_events_ != tarnwell::kPointerEventsNone && is_visible_;
   // Words, fields and the like are the node itself; only the nodes among them are others.
   const auto is_node = [](const HitPath::Entry& entry) {
     return dynamic_cast<const RenderLayoutNode*>(entry.object) != nullptr;

@@ -16,7 +16,7 @@ class HeroPage {
       : root(window), hero(window, std::move(props)) {
     hero.content.Color(color).Width(box.width).Height(box.height);
     hero.Width(box.width).Height(box.height);
-    constexpr BOKeywordValue kAbsolute{6 + 2, {}};
+    constexpr BOKeywordValue kAbsolute{kBOFirstKeywordTag + 2, {}};
     BONodeStyleSetPosition(hero.node, kAbsolute);
     BONodeStyleSetLeft(hero.node, box.x);
     BONodeStyleSetTop(hero.node, box.y);

@@ -133,13 +133,13 @@ TEST(PointerTest, TheTopmostVisiblePartIsHit) {
       {"not to be touched, but its child",
        [&] {
          low.ZIndex(0);
-         window.Call<Slot::kSetPointerEvents>(high.object, uint8_t{7});
+         window.Call<Slot::kSetPointerEvents>(high.object, tarnwell::kPointerEventsNone);
        },
        5, 5, &child, 5, 5},
       {"what lies below it", [] {}, 5, 15, &low, 5, 15},
       {"hidden with a visible child",
        [&] {
-         window.Call<Slot::kSetPointerEvents>(high.object, uint8_t{6});
+         window.Call<Slot::kSetPointerEvents>(high.object, tarnwell::kPointerEventsAuto);
          high.Visible(false);
        },
        5, 5, &child, 5, 5},

@@ -50,7 +50,7 @@ BOKeywordValue Tagged(std::string_view word) {
   for (uint32_t k = 0;; ++k) {
     const std::string_view name = KeywordName(static_cast<Keyword>(k));
     if (name.empty()) throw std::invalid_argument("no such keyword: " + std::string(word));
-    if (WordOf(name) == word) return {6 + k, {}};
+    if (WordOf(name) == word) return {kBOFirstKeywordTag + k, {}};
   }
 }
 

@@ -4,11 +4,10 @@
 
 #include "tarnwell/base/atom_string_table.h"
 #include "tarnwell/base/string_view.h"
+#include "tarnwell/base/utf8.h"
 
 namespace tarnwell::base {
 namespace {
-
-constexpr char16_t kReplacement = 0xFFFD;
 
 template <typename Unit>
 uint32_t ComputeHash(std::span<const Unit> units) {
@@ -32,57 +31,6 @@ uint32_t ComputeHash(std::span<const Unit> units) {
 
   hash &= 0xFFFFFF;
   return hash ? hash : 0x800000;  // 0 stands for "not yet computed".
-}
-
-bool IsLeadSurrogate(char32_t unit) { return unit >= 0xD800 && unit < 0xDC00; }
-bool IsTrailSurrogate(char32_t unit) { return unit >= 0xDC00 && unit < 0xE000; }
-
-void AppendCodePoint(char32_t code_point, std::string& out) {
-  auto continuation = [&](int shift) {
-    out += static_cast<char>(0x80 | (code_point >> shift & 0x3F));
-  };
-  if (code_point < 0x80) {
-    out += static_cast<char>(code_point);
-  } else if (code_point < 0x800) {
-    out += static_cast<char>(0xC0 | code_point >> 6);
-    continuation(0);
-  } else if (code_point < 0x10000) {
-    out += static_cast<char>(0xE0 | code_point >> 12);
-    continuation(6);
-    continuation(0);
-  } else {
-    out += static_cast<char>(0xF0 | code_point >> 18);
-    continuation(12);
-    continuation(6);
-    continuation(0);
-  }
-}
-
-// Takes one character from the front of the text, or one malformed piece as U+FFFD. Surrogates
-// pass: Utf8() writes single ones, and they come back as they were.
-char32_t TakeCodePoint(std::string_view& text) {
-  auto byte = [&](size_t i) -> uint8_t { return i < text.size() ? text[i] : 0; };
-  const uint8_t first = byte(0);
-  struct Form {
-    uint8_t mask, mark;
-    size_t size;
-    char32_t smallest;
-  };
-  constexpr Form kForms[] = {
-      {0x80, 0x00, 1, 0}, {0xE0, 0xC0, 2, 0x80}, {0xF0, 0xE0, 3, 0x800}, {0xF8, 0xF0, 4, 0x10000}};
-  for (const Form& form : kForms) {
-    if ((first & form.mask) != form.mark) continue;
-    char32_t code_point = first & static_cast<uint8_t>(~form.mask);
-    size_t i = 1;
-    for (; i < form.size && (byte(i) & 0xC0) == 0x80; ++i) {
-      code_point = code_point << 6 | (byte(i) & 0x3F);
-    }
-    text.remove_prefix(i);
-    bool well_formed = i == form.size && code_point >= form.smallest && code_point <= 0x10FFFF;
-    return well_formed ? code_point : kReplacement;
-  }
-  text.remove_prefix(1);
-  return kReplacement;
 }
 
 }  // namespace
@@ -132,17 +80,10 @@ DecodedUtf8::DecodedUtf8(std::string_view text) : narrow_(text) {
   if (std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80; })) return;
 
   wide_.reserve(text.size());
-  char16_t all_bits = 0;
-  while (!text.empty()) {
-    char32_t code_point = TakeCodePoint(text);
-    if (code_point >= 0x10000) {
-      wide_ += static_cast<char16_t>(0xD800 + ((code_point - 0x10000) >> 10));
-      code_point = 0xDC00 + ((code_point - 0x10000) & 0x3FF);
-    }
-    wide_ += static_cast<char16_t>(code_point);
-    all_bits |= wide_.back();
+  for (size_t i = 0; i < text.size();) {
+    AppendCharacter(TakeCharacter(text, i).value_or(kReplacement), wide_);
   }
-  is_8bit_ = all_bits < 0x100;
+  is_8bit_ = std::ranges::all_of(wide_, [](char16_t unit) { return unit < 0x100; });
   if (is_8bit_) {
     decoded_narrow_.assign(wide_.begin(), wide_.end());
     narrow_ = decoded_narrow_;
@@ -172,12 +113,11 @@ std::string StringView::Utf8() const {
   std::string result;
   result.reserve(length_);
   VisitUnits([&](auto units) {
-    for (size_t i = 0; i < units.size(); ++i) {
-      char32_t code_point = units[i];
-      if (IsLeadSurrogate(code_point) && i + 1 < units.size() && IsTrailSurrogate(units[i + 1])) {
-        code_point = 0x10000 + ((code_point - 0xD800) << 10) + (units[++i] - 0xDC00);
-      }
-      AppendCodePoint(code_point, result);
+    if constexpr (sizeof(units[0]) == 1) {
+      for (const LChar unit : units) AppendCharacter(unit, result);
+    } else {
+      const std::u16string_view text(units.data(), units.size());
+      for (size_t i = 0; i < text.size();) AppendCharacter(TakeCharacter(text, i), result);
     }
   });
   return result;

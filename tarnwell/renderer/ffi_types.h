@@ -106,11 +106,15 @@ struct IntersectionOptions {
   Floats thresholds{};
   EdgeInsets root_margin{};
 };
+// The keywords of pointer-events.
+inline constexpr uint8_t kPointerEventsAuto = 6;
+inline constexpr uint8_t kPointerEventsNone = 7;
+
 struct LayoutNodeState {
   const LayoutRecord* layout = nullptr;
   const double* matrix = nullptr;  // 16 numbers, shared like the record.
   int32_t constraints_type = 1;
-  uint8_t content_type = 0, pointer_events = 6;
+  uint8_t content_type = 0, pointer_events = kPointerEventsAuto;
   bool will_change = false, visible = true, listener_option = false;
   bool is_part = false;  // Touches of it belong to the element around it.
   TransformOrigin origin{};

@@ -27,7 +27,7 @@ class KeywordByte {
   explicit constexpr KeywordByte(uint8_t byte) : byte_(byte) {}
   constexpr uint8_t byte() const { return byte_; }
   constexpr operator Enum() const { return static_cast<Enum>(byte_); }
-  constexpr BOKeywordValue value() const { return {6u + byte_, {}}; }
+  constexpr BOKeywordValue value() const { return {kBOFirstKeywordTag + uint32_t{byte_}, {}}; }
   constexpr bool operator==(const KeywordByte&) const = default;
   constexpr bool operator==(Enum keyword) const { return Enum(*this) == keyword; }
 

@@ -130,7 +130,8 @@ void YogaNode::SetVisibility(const ComputedStyle& style) {
 }
 
 uint8_t YogaNode::PointerEventsValue() const {
-  return static_cast<uint8_t>(6 + static_cast<uint8_t>(style().inherited().pointer_events));
+  return static_cast<uint8_t>(kPointerEventsAuto +
+                              static_cast<uint8_t>(style().inherited().pointer_events));
 }
 
 void YogaNode::SetPointerEvents() {
