@@ -209,6 +209,10 @@ bool RenderScrollView::IsBelow(const RenderObject& row) const {
 
 void RenderScrollView::GoWhereScriptsWant(std::vector<Anchor>& anchors) {
   if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
+    // Attributes of one call count together, in whatever order they come.
+    const bool is_animated = std::exchange(wants_by_attribute_, false) &&
+                             props_.scroll_with_animation && !is_new_ && !wanted_row_;
+    if (is_animated) return MoveByScript(*wanted, true, 0, "ease");
     is_drag_ = false;
     anchors.clear();
     if (!std::isnan(wanted->x)) x_.MoveTo(x_.Limit(wanted->x));
@@ -456,7 +460,11 @@ void RenderScrollView::MoveByScript(Point target, bool animated, double seconds,
   Stop();
   wanted_row_.reset();
   if (!animated) {
+    // One way leaves what is wanted of the other.
+    if (wanted_ && std::isnan(target.x)) target.x = wanted_->x;
+    if (wanted_ && std::isnan(target.y)) target.y = wanted_->y;
     wanted_ = target;
+    wants_by_attribute_ = false;
     return MarkNeedsLayout();
   }
   is_drag_ = false;
@@ -730,10 +738,12 @@ void RenderScrollView::SetPaintOrder(uint8_t order) {
   MarkContentChanged();
 }
 void RenderScrollView::SetScrollTop(float top) {
-  MoveByScript({NAN, top}, props_.scroll_with_animation, 0, "ease");
+  MoveByScript({NAN, top}, false, 0, "");
+  wants_by_attribute_ = true;
 }
 void RenderScrollView::SetScrollLeft(float left) {
-  MoveByScript({left, NAN}, props_.scroll_with_animation, 0, "ease");
+  MoveByScript({left, NAN}, false, 0, "");
+  wants_by_attribute_ = true;
 }
 void RenderScrollView::ScrollTo(const ScrollToOptions& options) {
   if (std::isnan(options.offset)) return;

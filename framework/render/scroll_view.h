@@ -165,6 +165,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   TimePoint next_dot_;
 
   std::optional<Point> wanted_;  // by a script; NaN: stays
+  bool wants_by_attribute_ = false;
   struct WantedRow {
     const RenderObject* row;
     ScrollIntoViewOptions options;

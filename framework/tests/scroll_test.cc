@@ -203,6 +203,18 @@ TEST_F(ScrollTest, ASecondLevelOpensFurtherDown) {
   EXPECT_EQ(0, view.offset());
 }
 
+TEST_F(ScrollTest, AttributesOfOneCallCountTogether) {
+  Scroller view(window_);
+  Show(view.Rows(100, 50));
+  window_.Call<Slot::kScrollViewSetScrollTop>(view.content(), 1'000.f);
+  window_.Call<Slot::kScrollViewSetScrollWithAnimation>(view.content(), true);
+  for (int i = 0; i < 5; ++i) window_.Frame();
+  EXPECT_GT(view.offset(), 0);
+  EXPECT_LT(view.offset(), 900);
+  window_.Settle();
+  EXPECT_EQ(1'000, view.offset());
+}
+
 TEST_F(ScrollTest, BothWaysAtOnce) {
   Scroller view(window_, {.scroll_x = true, .scroll_y = true});
   view.Rows(20, 50);
