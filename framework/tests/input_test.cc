@@ -185,9 +185,13 @@ TEST(InputTest, AFingerThatHasBegunToSelectGoesOn) {
 TEST(InputTest, TheCursorFollowsWhatIsShown) {
   Fixture fixture({.value = "iiii"});
   const auto cursor = [&] {
-    fixture.window.Settle();
-    for (int x = 399; x >= 0; --x) {
-      if (fixture.window.At(x, 2) == 0xFF000000) return x / 2;
+    for (int i = 0; i < 200; ++i) {  // It may be dark just now.
+      fixture.window.Settle();
+      const auto bitmap = fixture.window.Draw();
+      for (int x = 399; x >= 0; --x) {
+        if (bitmap->At(x, 2) == 0xFF000000) return x / 2;
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     return -1;
   };
