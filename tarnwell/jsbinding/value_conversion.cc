@@ -127,7 +127,11 @@ struct Writer {
     std::vector<v8::Local<v8::Value>> elements;
     elements.reserve(list.size());
     for (const PlainJSValue& element : list) elements.push_back(element.Visit(*this));
-    return v8::Array::New(isolate, elements.data(), elements.size());
+    const auto result = v8::Array::New(isolate, elements.data(), elements.size());
+    for (uint32_t i = 0; i < elements.size(); ++i) {  // What isn't there is a hole.
+      if (elements[i]->IsUndefined()) std::ignore = result->Delete(data.context(), i);
+    }
+    return result;
   }
   v8::Local<v8::Value> operator()(const PlainJSValue::Object& object) const {
     const auto result = v8::Object::New(isolate);

@@ -6,6 +6,7 @@
 
 #include "tarnwell/css/css_property_names.h"
 #include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/style/computed_style.h"
 #include "tarnwell/style/css_text.h"
 
@@ -80,8 +81,14 @@ bool ComesFromLayout(std::string_view name) {
 
 void SerializeComputedStyleAsync(ShadowNode& node,
                                  std::function<void(PlainJSValue::Object)> callback) {
-  if (!node.IsInflated() || !node.style_data.Shown()) return;
-  const auto& style = node.style_data.Shown();
+  if (!node.IsInflated() || !node.tree()) return;
+  const ComputedStyle* style = node.style_data.Shown();
+  if (!style) {  // It is new on the page: the next update gives it one.
+    return node.tree()->AddRenderCompletionTask(
+        [self = base::RefPtr(&node), callback = std::move(callback)] {
+          if (self->style_data.Shown()) SerializeComputedStyleAsync(*self, callback);
+        });
+  }
   PlainJSValue::Object result;
   for (const auto& [name, id] : css_camel_case_property_map()) {
     if (!ComesFromLayout(name)) result.emplace_back(name, ValueOf(id, *style));

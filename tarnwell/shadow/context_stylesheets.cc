@@ -82,7 +82,7 @@ void AppendCompiledStyleSheets(ContextBinding& self, const PlainJSValue& sheets)
   self.document().tree().MarkNeedsRecalcStyle();
 }
 
-// The list has undefined where there was no sheet.
+// The list has holes where there was no sheet.
 PlainJSValue PreCompileStyleSheets(ContextBinding& self, const PlainJSValue& sheets) {
   PlainJSValue::Array result;
   const auto runtime = self.runtime().Lock();

@@ -7,6 +7,16 @@
 
 namespace tarnwell {
 
+namespace {
+
+// It has a parent, but is no child, and has none.
+bool IsPseudoNode(const Node& node) {
+  return node.IsShadowNode() &&
+         static_cast<const ShadowNode&>(node).type() == ShadowNodeType::kPseudo;
+}
+
+}  // namespace
+
 Node::~Node() {
   // A child that nobody else holds hands its own children to the front of the list and then dies
   // without any, so that a tree of any depth is freed by this one loop.
@@ -58,7 +68,9 @@ bool Node::Contains(const Node& other) const {
 }
 
 bool Node::CanInsert(const Node& inserted, const ShadowNode* reference) const {
-  return (!reference || reference->parent_node_ == this) && !inserted.Contains(*this);
+  if (IsPseudoNode(*this) || IsPseudoNode(inserted)) return false;
+  if (reference && (reference->parent_node_ != this || IsPseudoNode(*reference))) return false;
+  return !inserted.Contains(*this);
 }
 
 bool Node::InsertBefore(ShadowNode& child, ShadowNode* reference) {
@@ -107,7 +119,7 @@ bool Node::ReplaceChildAt(ShadowNode& new_child, int32_t index) {
 }
 
 bool Node::RemoveChild(ShadowNode& child) {
-  if (child.parent_node_ != this) return false;
+  if (child.parent_node_ != this || IsPseudoNode(child)) return false;
 
   const base::RefPtr<ShadowNode> keep(&child);
   WillRemoveChild(child);

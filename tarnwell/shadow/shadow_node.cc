@@ -31,7 +31,7 @@ void ForEachInSubtree(ShadowNode& root, Visit&& visit) {
 
 void ShadowNode::ConnectToShadowTree() {
   ShadowTree* tree = context_->tree;
-  if (IsConnected() || !tree) return;
+  if (IsConnected() || !tree || type_ == ShadowNodeType::kPseudo) return;
   // What is laid out apart from its parent isn't shown with it, nor is what stands below. Only the
   // page's container is.
   constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();

@@ -37,8 +37,18 @@ Node* ParentOf(Node& self) {
 
 int32_t Length(Node& self) { return self.child_count(); }
 
+bool IsConnected(ShadowNode& self) {
+  const bool is_part = self.type() == ShadowNodeType::kPseudo && self.parent();
+  return (is_part ? *self.parent() : self).IsConnected();
+}
+
+// A pseudo node has a parent, but is no child.
+bool IsChild(const Node& self, const ShadowNode& node) {
+  return node.parent_node() == &self && node.type() != ShadowNodeType::kPseudo;
+}
+
 int32_t FindChildPosition(Node& self, const ShadowNode* child) {
-  if (!child || child->parent_node() != &self) return -1;
+  if (!child || !IsChild(self, *child)) return -1;
   int32_t position = 0;
   while ((child = child->previous_sibling())) ++position;
   return position;
@@ -109,7 +119,7 @@ void Splice(Node& self, int32_t start, int32_t delete_count, Node* fragment) {
 
 void SpliceBefore(ShadowNode& self, ShadowNode* start, int32_t count, Node* fragment) {
   if (fragment) CheckIsOutside(*fragment, self);
-  if (start ? start->parent_node() != &self : count > 0) return;
+  if (start ? !IsChild(self, *start) : count > 0) return;
   ShadowNode* next = start;
   for (int32_t i = 0; i < count && next; ++i) next = next->next_sibling();
   if (start) self.RemoveMultiChild(*start, count);
@@ -357,7 +367,7 @@ const ScriptMember kNodeMembers[52] = {
     Method<&PseudoNodeOf<css::PseudoElementType::kBefore>>("getBeforePseudoNode"),
     Method<&PseudoNodeOf<css::PseudoElementType::kAfter>>("getAfterPseudoNode"),
     Method<&Mark<ShadowNodeFlags::kPreventSnapshot>>("preventSnapshot"),
-    Accessor<[](ShadowNode& self) { return self.IsConnected(); }>("isConnected"),
+    Accessor<&IsConnected>("isConnected"),
     Method<&Mark<ShadowNodeFlags::kTouchLocalCoords>>("setTouchEventNeedsLocalCoords"),
     Accessor<&GetRef>("ref"),
 };

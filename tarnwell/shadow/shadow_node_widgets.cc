@@ -51,7 +51,7 @@ ShadowNode::~ShadowNode() {
   if (HasFlag(kKnownToWorklets) && WorkletNodes::instance) {
     WorkletNodes::instance->Forget(view_tag_);
   }
-  if (inflated_) InflatedNodes().erase(view_tag_);
+  DropWidgets();
 }
 
 ShadowNode* ShadowNode::FromViewTag(uint32_t tag) {
@@ -98,7 +98,10 @@ void ShadowNode::DropWidgets() {
   InflatedNodes().erase(view_tag_);
   inflated_ = false;
   widgets_ = nullptr;
-  pseudo_nodes_ = nullptr;
+  if (pseudo_nodes_) {
+    SetPseudoNode(css::PseudoElementType::kBefore, nullptr);
+    SetPseudoNode(css::PseudoElementType::kAfter, nullptr);
+  }
   style_data.computed = nullptr;
   if (geometry_) geometry_->AskAgain();
   MarkChildrenChanged();
@@ -313,7 +316,12 @@ PseudoNode* ShadowNode::pseudo_node(css::PseudoElementType type) const {
 
 void ShadowNode::SetPseudoNode(css::PseudoElementType type, base::RefPtr<PseudoNode> node) {
   if (!pseudo_nodes_) pseudo_nodes_ = std::make_unique<std::array<base::RefPtr<PseudoNode>, 2>>();
-  (*pseudo_nodes_)[type == css::PseudoElementType::kAfter] = std::move(node);
+  base::RefPtr<PseudoNode>& place = (*pseudo_nodes_)[type == css::PseudoElementType::kAfter];
+  if (place) {  // Scripts may go on holding it.
+    Drop(*place);
+    place->parent_node_ = nullptr;
+  }
+  place = std::move(node);
 }
 
 base::RefPtr<PseudoNode> ShadowNode::CreatePseudoNode(css::PseudoElementType type) {

@@ -184,6 +184,7 @@ void ShadowTree::FireRenderCompletionTasks() {
   while (!render_completion_tasks_.empty()) {
     const base::Closure task = std::move(render_completion_tasks_.front());
     render_completion_tasks_.pop_front();
+    needs_update_ = true;  // The widgets hear at its end what the task asks of them.
     task();
   }
 }

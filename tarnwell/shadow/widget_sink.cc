@@ -278,7 +278,6 @@ void WidgetSink::UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type)
   if (is_new) {
     node = host.CreatePseudoNode(type);
     if (!node) return;
-    node->SetFlag(ShadowNodeFlags::kConnected);
   }
   node->SetContent(*style->non_inherited().content);
   if (is_new) {

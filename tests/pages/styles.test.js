@@ -26,8 +26,8 @@ test('a compiled stylesheet belongs to its scope', async () => {
   const { ctx } = await page(1);
   const group = ctx.createStyleSheetIndexGroup();
   ctx.appendStyleSheetIndex('/app/index', group);
-  const [, sheet] = ctx.preCompileStyleSheets([7, { path: 'pages/a', groupId: group, prefix: '/app/' }]);
-  sheet.setScopeId(5);
+  const sheets = ctx.preCompileStyleSheets([7, { path: 'pages/a', groupId: group, prefix: '/app/' }]);
+  sheets.forEach((sheet) => sheet.setScopeId(5));
   ctx.finishStyleSheetsCompilation();
   const [inside, outside] = [5, 0].map((scope) => {
     const box = el('view');
@@ -46,4 +46,8 @@ test('a compiled stylesheet belongs to its scope', async () => {
   eq([style.width, style.opacity, style.display, style.fontSize, style.backgroundColor],
     [40, 0.10000000149011612, 'flex', '', 'rgba(1, 2, 3, 255)']);
   eq(await once((answer) => ctx.getNodeFromPoint(10, 10, answer)) === inside, true);
+
+  const fresh = el('view', 'width:7px;color:red');
+  const { width, color } = await once((answer) => ctx.getComputedStyle(fresh, answer));
+  eq([width, color], [7, 'rgba(255, 0, 0, 255)']);
 });

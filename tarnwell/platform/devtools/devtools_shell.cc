@@ -56,6 +56,9 @@ std::optional<PlainJSValue> DevtoolsShell::CallHost(
 void DevtoolsShell::CreateWindow(FlutterWindow::Params params,
                                  std::unique_ptr<SharedFrameBuffer> frames) {
   if (params.device_pixel_ratio != 2) throw ScriptError{"device_pixel_ratio must be 2"};
+  for (const int32_t side : {params.width, params.height}) {  // Others end the process.
+    if (side < 1 || side > 8192) throw ScriptError{"width and height must be 1 to 8192"};
+  }
   if (FindOpenWindow(params.id)) {
     throw ScriptError{"window_id: " + std::to_string(params.id) + " exists"};
   }

@@ -63,6 +63,29 @@ test('what scripts drop goes', async () => {
   ok(more < 30e6, `${more / 1e6} MB more`);
 });
 
+test('a pseudo-element is no child, and may outlive its element', async () => {
+  const { ctx, root } = await page(2000);
+  ctx.appendStyleSheet('.host::before{content:"a"}');
+  let before;
+  await (async () => {
+    const host = el('view'), child = el('view', '', host);
+    host.setClass('host');
+    await frame();
+    before = host.getBeforePseudoNode();
+    host.removeChild(before);
+    root.appendChild(before);
+    host.insertBefore(el('view', '', null), before);
+    before.appendChild(child);
+    eq([before.getParentNode() === host, before.isConnected, before.length()], [true, true, 0]);
+    eq([host.length(), host.findChildPosition(child), host.findChildPosition(before)], [1, 0, -1]);
+    root.removeChild(host);
+  })();
+  await frame();
+  await collect();
+  eq([before.getParentNode(), before.isConnected], [undefined, false]);
+  before.setId('a');
+});
+
 test('trees of any depth and width go without taking the stack', async () => {
   const { ctx } = await page(1001);
   let gone = 0;

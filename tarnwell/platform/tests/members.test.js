@@ -35,6 +35,8 @@ test('wrong calls say what is expected', () => {
       ['createWindow', list(7), 'shell.run expects 8 arguments: window_id bundle_path, width, height, ' +
         'device_pixel_ratio, hide_window, array_buffer, tarnwell_addon_path'],
       ['createWindow', [7, '', 1, 1, 1, true, null, ''], 'device_pixel_ratio must be 2'],
+      ['createWindow', [7, '', -1, 1, 2, true, null, ''], 'width and height must be 1 to 8192'],
+      ['createWindow', [7, '', 1, 1e9, 2, true, null, ''], 'width and height must be 1 to 8192'],
       ['createWindow', [1, '', 1, 1, 2, true, null, ''], 'window_id: 1 exists'],
       ['createWindow', [7, '/none', 1, 1, 2, true, null, ''], "can't open a window with the bundle /none"],
       ['createWindow', [7, '', 1, 1, 2, true, new ArrayBuffer(8, { maxByteLength: 9 }), ''],
