@@ -72,11 +72,15 @@ void RenderScrollView::Layout(Size size) {
     const double shift = anchor == anchors.end() ? 0 : StartOf(*anchor->row) - seen - anchor->below;
     x_.SetLengths(content_.width, size.width, IsHorizontal() ? shift : 0);
     y_.SetLengths(content_.height, size.height, IsHorizontal() ? 0 : shift);
-    (IsHorizontal() ? reported_.x : reported_.y) += shift;  // nobody has scrolled
+    double& reported = IsHorizontal() ? reported_.x : reported_.y;
+    reported += shift;  // nobody has scrolled
+    if (!is_moving_ && main().offset() == reported) to_ends_ = ToEnds();
     refresher_.Resized();
     GoWhereScriptsWant(anchors);
     if (!has_sections_ || main().offset() == seen) break;
   }
+  wanted_ = {NAN, NAN};
+  if (wanted_row_ && !wanted_row_->is_on_its_way) wanted_row_.reset();
   holds_position_ = false;
   prelayout_ = 0;
   StickHeaders();
@@ -85,10 +89,6 @@ void RenderScrollView::Layout(Size size) {
     if (props_.two_level_triggered) ShowTwoLevel(true, 0, "");
   }
   Moved();
-  if (!is_moving_) {
-    to_start_ = main().offset();
-    to_end_ = main().Last() - to_start_;
-  }
 }
 
 void RenderScrollView::LayOutRows(bool only_places) {
@@ -207,17 +207,21 @@ bool RenderScrollView::IsBelow(const RenderObject& row) const {
   return object;
 }
 
+// Once more in each round: the end may turn out to be further down.
 void RenderScrollView::GoWhereScriptsWant(std::vector<Anchor>& anchors) {
-  if (const auto wanted = std::exchange(wanted_, std::nullopt)) {
-    // Attributes of one call count together, in whatever order they come.
-    const bool is_animated = std::exchange(wants_by_attribute_, false) &&
-                             props_.scroll_with_animation && !is_new_ && !wanted_row_;
-    if (is_animated) return MoveByScript(*wanted, true, 0, "ease");
-    is_drag_ = false;
-    anchors.clear();
-    if (!std::isnan(wanted->x)) x_.MoveTo(x_.Limit(wanted->x));
-    if (!std::isnan(wanted->y)) y_.MoveTo(y_.Limit(wanted->y));
+  // Attributes of one call count together, in whatever order they come.
+  if (std::exchange(wants_by_attribute_, false) && props_.scroll_with_animation && !is_new_ &&
+      !wanted_row_) {
+    return MoveByScript(wanted_, true, 0, "ease");
   }
+  const auto go = [&](Axis& axis, double to) {
+    if (std::isnan(to)) return;
+    is_drag_ = false;
+    if (&axis == &main()) anchors.clear();
+    axis.MoveTo(axis.Limit(to));
+  };
+  go(x_, wanted_.x);
+  go(y_, wanted_.y);
   GoToWantedRow(anchors);
 }
 
@@ -253,9 +257,14 @@ void RenderScrollView::GoToWantedRow(std::vector<Anchor>& anchors) {
     wanted_row_->is_on_its_way = true;
     StartAnimating();
   } else {
+    Stop();
     main().MoveTo(main().Limit(target));
     anchors = {{wanted.row, start - main().offset()}};
-    wanted_row_.reset();
+    // The next round only looks where the row has come to lie.
+    wanted_row_->options.within_extent = false;
+    if (options.alignment == kNearest) {
+      wanted_row_->options.alignment = start < now ? kStart : kEnd;
+    }
   }
 }
 
@@ -439,14 +448,20 @@ void RenderScrollView::Report(OnScroll handler) {
                                .is_drag = is_drag_});
 }
 
+// Content that is pulled past one end is no further from the other.
+RenderScrollView::Distances RenderScrollView::ToEnds() const {
+  const double offset = std::clamp(main().offset(), 0.0, main().Last());
+  return {offset, main().Last() - offset};
+}
+
 // Each once, when it comes near.
 void RenderScrollView::ReportEnds() {
-  const double to_start = main().offset(), to_end = main().Last() - to_start;
-  const auto tell = [&](OnPeer handler, double before, double distance, double threshold) {
-    if (handler && before > threshold && distance <= threshold) vm::CallHandler(handler, peer_);
+  const Distances now = ToEnds(), before = std::exchange(to_ends_, now);
+  const auto tell = [&](OnPeer handler, double from, double to, double threshold) {
+    if (handler && from > threshold && to <= threshold) vm::CallHandler(handler, peer_);
   };
-  tell(handlers_.to_upper, std::exchange(to_start_, to_start), to_start, props_.upper_threshold);
-  tell(handlers_.to_lower, std::exchange(to_end_, to_end), to_end, props_.lower_threshold);
+  tell(handlers_.to_upper, before.start, now.start, props_.upper_threshold);
+  tell(handlers_.to_lower, before.end, now.end, props_.lower_threshold);
 }
 
 void RenderScrollView::Stop() {
@@ -456,20 +471,20 @@ void RenderScrollView::Stop() {
   StartAnimating();
 }
 
+// Each way for itself: scripts may set both in one tick, one after the other.
 void RenderScrollView::MoveByScript(Point target, bool animated, double seconds, Utf8 easing) {
-  Stop();
-  wanted_row_.reset();
-  if (!animated) {
-    // One way leaves what is wanted of the other.
-    if (wanted_ && std::isnan(target.x)) target.x = wanted_->x;
-    if (wanted_ && std::isnan(target.y)) target.y = wanted_->y;
-    wanted_ = target;
-    wants_by_attribute_ = false;
-    return MarkNeedsLayout();
-  }
-  is_drag_ = false;
-  if (!std::isnan(target.x)) x_.EaseTo(target.x, seconds, easing);
-  if (!std::isnan(target.y)) y_.EaseTo(target.y, seconds, easing);
+  const auto go = [&](Axis& axis, double to, double& jump) {
+    if (std::isnan(to)) return;
+    if (&axis == &main()) wanted_row_.reset();
+    axis.Stop();
+    jump = animated ? NAN : to;
+    if (!animated) return MarkNeedsLayout();
+    is_drag_ = false;
+    axis.EaseTo(to, seconds, easing);
+  };
+  wants_by_attribute_ = false;
+  go(x_, target.x, wanted_.x);
+  go(y_, target.y, wanted_.y);
   StartAnimating();
 }
 
@@ -484,7 +499,7 @@ bool RenderScrollView::IsAlong(const Drag& drag) const {
 }
 
 double RenderScrollView::MinDrag() const {
-  return std::isnan(props_.min_drag_distance) ? kMinDrag : props_.min_drag_distance;
+  return std::isnan(props_.min_drag_distance) ? kMinDrag : std::max(props_.min_drag_distance, 0.f);
 }
 
 // One that is at its end leaves the next drag to the scroller around it.
@@ -764,6 +779,10 @@ void RenderScrollView::Prelayout(double extent) {
   prelayout_ = extent > 0 ? std::min(static_cast<float>(extent), kMostReach) : 0;
   MarkNeedsLayout();
 }
+void RenderScrollView::SetCacheExtent(double extent) {
+  props_.cache_extent = static_cast<float>(extent);
+  MarkNeedsLayout();
+}
 void RenderScrollView::SetDisableClip(bool disable) {
   props_.disable_clip = disable;
   MarkLayerChanged();
@@ -892,6 +911,7 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kScrollViewScrollTo, &RenderScrollView::ScrollTo>();
   slots.On<Slot::kScrollViewScrollIntoView, &RenderScrollView::ScrollIntoView>();
   slots.On<Slot::kScrollViewPrelayout, &RenderScrollView::Prelayout>();
+  slots.On<Slot::kScrollViewSetCacheExtent, &RenderScrollView::SetCacheExtent>();
   slots.On<Slot::kScrollViewHoldPosition, &RenderScrollView::HoldPosition>();
   slots.On<Slot::kScrollViewSetDisableClip, &RenderScrollView::SetDisableClip>();
   slots.On<Slot::kScrollViewSetScrollThreshold,

@@ -68,6 +68,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void HoldPosition();
   // The next layout reaches this much further behind the window.
   void Prelayout(double extent);
+  void SetCacheExtent(double extent);
   void SetAnimated(bool animated) { props_.scroll_with_animation = animated; }
   DOMScrollPosition Position();
   void RefreshLateChildren();
@@ -141,6 +142,10 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void Step(Axis& axis, double to, bool by_finger);
   // The offset is another one: the only place that notices it.
   void Moved();
+  struct Distances {
+    double start = 0, end = 0;
+  };
+  Distances ToEnds() const;
   void ReportEnds();
   void MoveByScript(Point target, bool animated, double seconds, Utf8 easing);
   void Stop();
@@ -164,7 +169,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   int lit_dot_ = -1;  // of three, where there is no header
   TimePoint next_dot_;
 
-  std::optional<Point> wanted_;  // by a script; NaN: stays
+  Point wanted_{NAN, NAN};  // by a script; NaN: stays
   bool wants_by_attribute_ = false;
   struct WantedRow {
     const RenderObject* row;
@@ -179,8 +184,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   bool leaves_drags_ = false;  // that one moves both
   bool is_new_ = true;         // was never laid out
   bool is_moving_ = false;
-  bool is_drag_ = false;              // a finger has begun what moves it
-  double to_start_ = 0, to_end_ = 0;  // as last told
+  bool is_drag_ = false;  // a finger has begun what moves it
+  Distances to_ends_;     // as last told
 };
 
 }  // namespace framework

@@ -29,7 +29,7 @@ class Axis {
 
   double content() const { return content_; }
   double view() const { return view_; }
-  double First() const { return -room_; }
+  double First() const { return 0 - room_; }  // never -0
   double Last() const { return content_ > view_ ? content_ - view_ : 0; }
   double Limit(double offset) const;
   bool IsOutside() const { return Limit(offset_) != offset_; }

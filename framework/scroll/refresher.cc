@@ -1,6 +1,7 @@
 #include "framework/scroll/refresher.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace framework {
 
@@ -46,7 +47,8 @@ void Refresher::ShowTwoLevel(bool open, int32_t duration_ms, Utf8 easing) {
 
 double Refresher::Room() const {
   if (IsTwoLevel()) return axis_.view();
-  return status_ == kRefreshing ? std::max(props_.refresher_threshold, 0.f) : 0;
+  const float threshold = props_.refresher_threshold;
+  return status_ == kRefreshing && std::isfinite(threshold) ? std::max(threshold, 0.f) : 0;
 }
 
 void Refresher::Resized() {

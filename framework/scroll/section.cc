@@ -20,6 +20,7 @@ namespace {
 constexpr int kRounds = 10;            // until no length changes any more
 constexpr size_t kRowsInAFrame = 300;  // rows without height would bring all of them
 constexpr int32_t kMostRows = 1'000'000;
+constexpr double kMostColumns = 10'000;
 
 bool IsHeader(const RenderObject& row) {
   return dynamic_cast<const RenderStickyHeader*>(&row) != nullptr;
@@ -34,7 +35,8 @@ size_t RenderSection::ColumnCount(float across) const {
   const double count = style_.widest > 0 ? std::ceil(room / (style_.widest + style_.cross_gap))
                                          : static_cast<double>(style_.columns);
   // None narrower than a point.
-  const double most = std::max(1.0, std::floor(room / (1.0 + std::max(style_.cross_gap, 0.f))));
+  const double fitting = std::floor(room / (1.0 + std::max(style_.cross_gap, 0.f)));
+  const double most = std::min(std::max(1.0, fitting), kMostColumns);
   return static_cast<size_t>(std::clamp(std::isfinite(count) ? count : 1, 1.0, most));
 }
 
@@ -65,7 +67,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   bool has_changed = !part.only_places;
   const auto lay_out = [&](size_t i) {
     if (i >= rows_.size() || is_laid_out[i]) return;
-    if (!rows_.IsMeasured(i) && !IsExact() && !MayMeasure()) return;
+    if (!rows_.IsMeasured(i) && !IsExact() && !IsAwaited(i) && !MayMeasure()) return;
     is_laid_out[i] = true;
     RenderObject* row = MakeRow(i);
     if (!row) return;
@@ -241,6 +243,7 @@ class LateList final : public RenderSection {
   void Visit(vm::Visitor& visitor) const override {
     RenderSection::Visit(visitor);
     late_.Visit(visitor);
+    for (const RenderObject* row : shown_) visitor.Visit(row);
   }
   void Refresh() {
     has_changed_ = true;
@@ -255,25 +258,28 @@ class LateList final : public RenderSection {
  private:
   void Sync(Rows& rows) override {
     if (!std::exchange(has_changed_, false) && rows.size() == late_.size()) return;
-    std::vector<const RenderObject*> objects(late_.size());
+    shown_.resize(late_.size());
     Children children;
-    for (size_t i = 0; i < objects.size(); ++i) {
-      RenderObject* row = late_.At(i);
-      objects[i] = row;
-      if (row && row->parent() == this) children.push_back(row);
+    for (size_t i = 0; i < shown_.size(); ++i) {
+      shown_[i] = late_.At(i);
+      if (shown_[i] && shown_[i]->parent() == this) children.push_back(shown_[i]);
     }
-    Follow(rows, std::move(objects));
+    Follow(rows, {shown_.begin(), shown_.end()});
     SetChildren(children);
   }
   RenderObject* MakeRow(size_t index) override {
     RenderObject* row = late_.Mounted(index);
-    if (!row) return nullptr;
+    if (!row || index >= shown_.size()) return nullptr;
     if (row->parent() != this) Insert(*row, nullptr);
-    return row;
+    return shown_[index] = row;
   }
-  RenderObject* RowAt(size_t index) const override { return late_.At(index); }
+  RenderObject* RowAt(size_t index) const override {
+    return index < shown_.size() ? shown_[index] : nullptr;
+  }
 
   LateChildren late_;
+  // As of the last layout: what was seen then stays, also behind many new rows.
+  Children shown_;
   bool has_changed_ = true;
 };
 
@@ -301,6 +307,11 @@ class RenderBuilder final : public RenderSection {
     SetChildren(children);
   }
 
+  void Visit(vm::Visitor& visitor) const override {
+    RenderSection::Visit(visitor);
+    for (const auto& [index, item] : items_) visitor.Visit(item);
+  }
+
   void SetCount(int32_t count) {
     if (count > kMostRows)
       LogFailure("A list has more than a million rows; the others are left out");
@@ -326,7 +337,9 @@ class RenderBuilder final : public RenderSection {
   }
   RenderObject* MakeRow(size_t index) override {
     const auto number = static_cast<int32_t>(index);
-    if (asked_for_.insert(number).second && handlers_.build_child && !items_.contains(number)) {
+    // The item of one that was disposed of may still be there, for scripts take their time.
+    if (asked_for_.insert(number).second && handlers_.build_child &&
+        (disposed_.erase(number) > 0 || !items_.contains(number))) {
       vm::CallHandler(handlers_.build_child, peer_, number);
     }
     return RowAt(index);
@@ -334,6 +347,9 @@ class RenderBuilder final : public RenderSection {
   RenderObject* RowAt(size_t index) const override {
     const auto item = items_.find(static_cast<int32_t>(index));
     return item == items_.end() ? nullptr : item->second;
+  }
+  bool IsAwaited(size_t index) const override {
+    return asked_for_.contains(static_cast<int32_t>(index)) && !RowAt(index);
   }
   std::vector<size_t> MadeRows() const override {
     std::vector<size_t> rows;
@@ -354,6 +370,7 @@ class RenderBuilder final : public RenderSection {
     std::ranges::sort(dropped);
     for (const int32_t index : dropped) {
       asked_for_.erase(index);
+      disposed_.insert(index);
       vm::CallHandler(handlers_.dispose_child, peer_, index);
     }
   }
@@ -363,8 +380,8 @@ class RenderBuilder final : public RenderSection {
   int32_t count_ = 0;
   float fixed_length_ = -1;
   bool is_dynamic_ = false;
-  std::unordered_map<int32_t, RenderItem*> items_;  // as of the last layout; children, all of them
-  std::unordered_set<int32_t> asked_for_;
+  std::unordered_map<int32_t, RenderItem*> items_;  // as of the last layout
+  std::unordered_set<int32_t> asked_for_, disposed_;
 };
 
 using Style = RenderSection::Style;

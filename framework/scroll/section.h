@@ -47,6 +47,8 @@ class RenderSection : public RenderObject {
   // Null: it isn't there. The first one may make it, and run anything.
   virtual RenderObject* MakeRow(size_t index) = 0;
   virtual RenderObject* RowAt(size_t index) const = 0;
+  // Somebody makes it, and will say when it has come.
+  virtual bool IsAwaited(size_t /*index*/) const { return false; }
   // Whether its length has to be exact, with all rows laid out, though few are seen.
   virtual bool IsExact() const { return false; }
   // Most of a long list are not.

@@ -213,13 +213,16 @@ void Compare(const Model::State& state) {
 
 TEST(ListTest, RandomStepsLeaveItWhole) {
   const char* rounds = std::getenv("ROUNDS");
-  const auto last = static_cast<uint32_t>(rounds ? std::strtoul(rounds, nullptr, 10) : 3);
+  // Fewer when each of them costs a collection.
+  const bool is_slow = std::getenv("VM_TEST_FLAGS");
+  const auto last =
+      static_cast<uint32_t>(rounds ? std::strtoul(rounds, nullptr, 10) : (is_slow ? 1 : 3));
   for (uint32_t seed = 1; seed <= last && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Model::State state;
     {
       Model model(seed);
-      for (int i = 0; i < 400 && !HasFatalFailure(); ++i) model.Step();
+      for (int i = 0; i < (is_slow ? 20 : 400) && !HasFatalFailure(); ++i) model.Step();
       if (!HasFatalFailure()) state = model.Rest();
     }
     if (!HasFatalFailure()) Compare(state);

@@ -1,32 +1,77 @@
 // Scroll views, from scripts to pixels.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, px, drag, once, until, eq, RED, BLUE, WHITE } = require('./page');
+const { boot, page, el, frame, px, rect, drag, once, until, eq, RED, BLUE, WHITE } = require('./page');
 
 test('a window', () => boot({ width: 375, height: 667 }));
+
+const position = (view) => once((answer) => view.getScrollPosition(answer));
+const fill = (parent, count) => Array.from({ length: count }, (_, i) =>
+  el('view', `width:200px;height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, parent));
 
 test('rows follow scripts and the finger', async () => {
   const { root } = await page(1);
   const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, minDragDistance: 0 });
-  const rows = [], calls = [];
-  const position = () => once((answer) => s.getScrollPosition(answer));
-  for (let i = 0; i < 10; i++) {
-    rows.push(el('view', `width:200px;height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, s));
-  }
+  const rows = fill(s, 10), calls = [];
   s.scrollIntoView(rows[5]);
   root.appendChild(s);
   s.onScrollEvent((...values) => calls.push(values));
   await frame();
-  eq((await position()).scrollTop, 250);
+  eq((await position(s)).scrollTop, 250);
 
   s.scrollTo({ offset: 60, easingFunction: 'linear', animated: false, duration: 0 });
   await frame();
-  eq(await position(), { scrollWidth: 200, scrollHeight: 500, scrollLeft: 0, scrollTop: 60 });
+  eq(await position(s), { scrollWidth: 200, scrollHeight: 500, scrollLeft: 0, scrollTop: 60 });
   eq(px(10, 10), BLUE);
   eq(px(10, 45), RED);
 
   await drag([10, 80], [10, 30]);
   eq(calls.findLast((values) => values[6]).slice(0, 4), [110, 0, 200, 500]);
+});
+
+test('scripts move it, and hear of its ends', async () => {
+  const { root } = await page(6);
+  for (const type of ['default', 'list']) {
+    const s = el('scrollview', 'width:200px;height:200px', null, { scrollY: true, type });
+    const rows = fill(s, 30), told = [];
+    s.onScrollToLowerEvent(() => told.push('lower'));
+    s.onScrollToUpperEvent(() => told.push('upper'));
+    root.appendChild(s);
+    await frame();
+    for (const offset of [5000, 0]) {
+      s.scrollTo({ offset });
+      await frame();
+      await frame();
+    }
+    eq(told, ['lower', 'upper']);
+    // One after the other in the same tick: both count.
+    s.setAttribute('scrollTop', 300);
+    s.setAttribute('scrollLeft', 0);
+    await frame();
+    eq((await position(s)).scrollTop, 300);
+    // It ends what is on its way.
+    s.scrollTo({ offset: 1000, animated: true, duration: 300 });
+    await frame();
+    s.scrollIntoView(rows[2]);
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    eq((await position(s)).scrollTop, 100);
+    root.removeChild(s);
+  }
+});
+
+test('what one reads stays, however many rows come before it', async () => {
+  const { root } = await page(7);
+  for (const type of ['default', 'list']) {
+    const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type });
+    const rows = fill(s, 30);
+    await frame();
+    s.scrollTo({ offset: 510 });
+    await frame();
+    for (let i = 0; i < 20; i++) s.insertBefore(el('view', 'width:200px;height:30px', null), rows[0]);
+    await frame();
+    eq(Math.round((await rect(rows[10])).top), -10);
+    root.removeChild(s);
+  }
 });
 
 test('builders are asked for what is near', async () => {
@@ -52,10 +97,35 @@ test('builders are asked for what is near', async () => {
   }
 });
 
+test('builders get back what they have disposed of', async () => {
+  const { root } = await page(8);
+  const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type: 'custom', cacheExtent: 0 });
+  const b = el('listbuilder', '', null, { childCount: 100, childHeight: 50 }), items = [], built = [];
+  b.onBuildChild((i) => {
+    built.push(i);
+    items[i] = el('listbuilderitem', '', b, { index: i });
+    el('view', 'height:50px;background-color:#f00', items[i]);
+  });
+  b.onDisposeChild((i) => b.removeChild(items[i]));
+  s.appendChild(b);
+  await frame();
+  s.setAttribute('cacheExtent', 50);
+  await frame();
+  await frame();
+  eq(built, [0, 1, 2]);
+  s.scrollTo({ offset: 5000 });
+  await frame();
+  await frame();
+  // The content gets shorter, so for a moment nothing seems to be near.
+  b.setAttribute('childHeight', 25);
+  for (let i = 0; i < 4; i++) await frame();
+  eq([px(10, 10), px(10, 90)], [RED, RED]);
+});
+
 test('pulling down shows the header and refreshes', async () => {
   const { ctx, root } = await page(4);
   const s = el('scrollview', 'width:200px;height:300px', null, { scrollY: true, refresherEnabled: true, minDragDistance: 0 });
-  el('view', 'width:200px;height:600px;background-color:#f00', s);
+  el('view', 'width:200px;height:300px;background-color:#f00', s);
   const header = el('view', 'width:100%;height:60px;background-color:#fff', null);
   el('view', 'height:60px', header).setClass('head');
   s.setRefresherHeader(header);
@@ -63,6 +133,7 @@ test('pulling down shows the header and refreshes', async () => {
   s.onRefresherStatusChangeEvent((status) => told.push(status));
   s.onRefresherRefreshEvent(() => told.push('refresh'));
   s.onRefresherRestoreEvent(() => told.push('restore'));
+  s.onScrollToLowerEvent(() => told.push('lower'));
   root.appendChild(s);
   await frame();
   eq(px(10, 10), RED);
@@ -71,7 +142,7 @@ test('pulling down shows the header and refreshes', async () => {
   await until(() => told.includes('refresh'), () => `only ${told}`);
   s.requestRefresherRefresh(true, 0, '');  // It is open already.
   ctx.appendStyleSheet('.head{background-color:#00f}');
-  const rests = async () => (await once((answer) => s.getScrollPosition(answer))).scrollTop === -45;
+  const rests = async () => (await position(s)).scrollTop === -45;
   while (!await rests()) await frame();
   await frame();
   eq(px(10, 40), BLUE);
@@ -101,17 +172,18 @@ test('nonsense in attributes harms nothing', async () => {
     await frame();
     root.removeChild(s);
   }
-  el('view', 'width:100px;height:100px;background-color:#f00');
+  const s = el('scrollview', 'width:200px;height:100px', root,
+    { scrollY: true, refresherEnabled: true, refresherThreshold: NaN, refresherTriggered: true });
+  el('view', 'width:100px;height:100px;background-color:#f00', s);
   await frame();
+  eq((await position(s)).scrollTop, 0);
   eq(px(50, 50), RED);
 });
 
 test('a long list shows at once, anywhere', async () => {
   const { root } = await page(3);
   const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, type: 'list' });
-  for (let i = 0; i < 1000; i++) {
-    el('view', `width:200px;height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, s);
-  }
+  fill(s, 1000);
   root.appendChild(s);
   await frame();
   eq(px(10, 10), RED);
@@ -120,4 +192,10 @@ test('a long list shows at once, anywhere', async () => {
   await frame();
   eq(px(10, 10), BLUE);
   eq(px(10, 60), RED);
+  // Nobody knows yet how long these are, but the end is the end.
+  for (let i = 0; i < 100; i++) el('view', 'height:200px', s);
+  s.scrollTo({ offset: 1e9 });
+  await frame();
+  const { scrollTop, scrollHeight } = await position(s);
+  eq(Math.round(scrollHeight - scrollTop), 100);
 });
