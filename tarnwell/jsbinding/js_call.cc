@@ -132,7 +132,7 @@ namespace {
 // Short functions return what their last call gave them, such as a timer of the host: something of
 // a class, which leads to half of the process. Copying all that takes a second.
 bool IsByTheWay(IsolateData& data, v8::Local<v8::Value> value) {
-  if (!value->IsObject() || value->IsArray() || value->IsArrayBuffer() ||
+  if (!data.in_node() || !value->IsObject() || value->IsArray() || value->IsArrayBuffer() ||
       value->IsArrayBufferView() || value->IsProxy() || data.NativeOf(value)) {
     return false;
   }

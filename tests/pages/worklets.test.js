@@ -42,9 +42,24 @@ test('values on their way', async () => {
   assert.throws(() => m(cyclic), { name: 'TypeError', message: "a value that contains itself can't be shared" });
   assert.throws(() => m({ deep: { kept: 1 }, get bad() { throw new Error('bad'); } }), { message: 'bad' });
   eq(Object.isFrozen(cyclic), false);
+  // What is wrapped again and again gets deep, too.
+  let deep = {};
+  assert.throws(() => { for (let i = 0; i < 2000; ++i) m(deep = { deep }); }, { message: "a value with more than 1000 levels can't be shared" });
   let shared = {};
   for (let i = 0; i < 40; ++i) shared = { l: shared, r: shared };
   eq(await ui(() => typeof jsThis._closure.shared.l.r, { shared }), 'object');
+});
+
+test('values that are computed from each other come to rest', async () => {
+  const compute = (values) => {
+    for (const value of values) value.installGetter(worklet(() => jsThis._closure.first.value + 1, { first: values[0] }), values);
+    values[0].value = 1;
+  };
+  const own = W.makeMutable(0);
+  compute([own]);
+  compute([0, 0, 0].map(W.makeMutable, W));
+  eq(await ui(() => 'rests'), 'rests');
+  eq(own.value, 2);
 });
 
 test('functions on their way', async () => {
@@ -63,6 +78,11 @@ test('functions on their way', async () => {
     heard = done;
     W.startMapper(1, W.makeShareable(captured), [], []);
   }), 1);
+});
+
+test('texts that make no function do nothing', async () => {
+  for (const asString of ['unknown', '(', '5']) W.makeShareable(Object.assign(worklet(() => {}), { asString }))();
+  eq(await ui(() => 'goes on'), 'goes on');
 });
 
 // Doubles what worklets write, and what is written again.

@@ -108,6 +108,9 @@ void RunWatcher(const std::shared_ptr<WorkletEnvironment>& environment,
                 const base::RefPtr<MutableValue>& target) {
   WorkletUI* ui = environment->ui;
   if (!ui || !target || !target->watcher || !ui->data().runs_scripts()) return;
+  // One that changes its own input would never end.
+  MutableWatcher* const watcher = target->watcher.get();
+  if (std::exchange(watcher->is_running, true)) return;
   const qp::IsolateScope scope(ui->data());
   const v8::TryCatch reported(ui->data().isolate());
   const auto getter = static_cast<const qp::JSCompanion&>(*target->watcher->getter).Get();
@@ -118,6 +121,7 @@ void RunWatcher(const std::shared_ptr<WorkletEnvironment>& environment,
           .ToLocal(&value)) {
     ui->CallValueSetter(*target, value, false);
   }
+  if (target->watcher.get() == watcher) watcher->is_running = false;
 }
 
 const binding::ScriptClass MutableValueBinding::kClass{
@@ -138,6 +142,7 @@ const binding::ScriptClass RemoteObjectBinding::kClass{
       remote->value =
           object ? *object : base::RefPtr<const FrozenObject>(base::MakeRefCounted<FrozenObject>());
       remote->has_host_function = source->has_host_function;
+      remote->levels = source->levels;
       return base::MakeRefCounted<RemoteObjectBinding>(std::move(remote));
     }};
 

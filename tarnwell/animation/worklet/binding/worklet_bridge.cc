@@ -1,5 +1,6 @@
 #include "tarnwell/animation/worklet/binding/worklet_bridge.h"
 
+#include <algorithm>
 #include <string>
 #include <tuple>
 #include <utility>
@@ -22,13 +23,30 @@ constexpr auto kHidden =
     static_cast<v8::PropertyAttribute>(v8::ReadOnly | v8::DontEnum | v8::DontDelete);
 
 template <typename T>
-SharedValue Make(ValueType type, T value, bool has_host_function = false) {
+base::RefPtr<ShareableValue> Make(ValueType type, T value) {
   auto result = base::MakeRefCounted<ShareableValue>();
   result->type = type;
   result->value = std::move(value);
-  result->has_host_function = has_host_function;
   return result;
 }
+
+// What a list or object has to know of its members.
+struct Contents {
+  bool has_host_function = false;
+  int levels = 1;
+
+  void Add(const ShareableValue& member) {
+    has_host_function |= member.has_host_function;
+    levels = std::max(levels, member.levels + 1);
+  }
+  template <typename T>
+  SharedValue Make(ValueType type, T value) const {
+    auto result = tarnwell::Make(type, std::move(value));
+    result->has_host_function = has_host_function;
+    result->levels = levels;
+    return result;
+  }
+};
 
 }  // namespace
 
@@ -82,6 +100,10 @@ struct WorkletBridge::Adapter {
     throw binding::ScriptError{};
   }
 
+  void CheckLevels(int levels) const {
+    if (levels > kMaxLevels) ThrowTypeError("a value with more than 1000 levels can't be shared");
+  }
+
   SharedValue Adapt(v8::Local<v8::Value> value, int level) {
     const v8::Local<v8::Context> context = bridge.context();
     if (value->IsNull()) return Make(ValueType::kNull, std::monostate());
@@ -105,15 +127,15 @@ struct WorkletBridge::Adapter {
       const Seen& known = seen[entry->second];
       if (known.object != object) continue;
       if (!known.value) ThrowTypeError("a value that contains itself can't be shared");
+      CheckLevels(level + known.value->levels);
       return known.value;
     }
-    if (level > kMaxLevels) {
-      ThrowTypeError("a value with more than 1000 levels can't be shared");
-    }
+    CheckLevels(level + 1);
     const size_t index = seen.size();
     seen_by_hash.emplace(hash, index);
     seen.push_back({object, nullptr});
     SharedValue result = AdaptObject(object, level, index);
+    CheckLevels(level + result->levels);  // It may have been shared before.
     seen[index].value = result;
     return result;
   }
@@ -168,7 +190,9 @@ struct WorkletBridge::Adapter {
     const auto name = function.As<v8::Function>()->GetName();
     if (name->IsString()) host->name = qp::ToUtf8(isolate, name.As<v8::String>());
     host->function = bridge.Keep(function);
-    return Make(ValueType::kHostFunction, base::RefPtr<const HostFunction>(std::move(host)), true);
+    auto result = Make(ValueType::kHostFunction, base::RefPtr<const HostFunction>(std::move(host)));
+    result->has_host_function = true;
+    return result;
   }
 
   SharedValue AdaptList(v8::Local<v8::Array> list, int level) {
@@ -178,13 +202,13 @@ struct WorkletBridge::Adapter {
       ThrowTypeError("lists with more than 10 million elements can't be shared");
     }
     std::vector<SharedValue> elements;
-    bool has_host_function = false;
+    Contents contents;
     for (uint32_t i = 0; i < length; ++i) {
       const v8::Local<v8::Value> element = Get(list, v8::Integer::NewFromUnsigned(isolate, i));
       elements.push_back(Adapt(element, level + 1));
-      has_host_function |= elements.back()->has_host_function;
+      contents.Add(*elements.back());
     }
-    return Make(ValueType::kArray, std::move(elements), has_host_function);
+    return contents.Make(ValueType::kArray, std::move(elements));
   }
 
   SharedValue AdaptProperties(ValueType type, v8::Local<v8::Object> object, int level) {
@@ -198,15 +222,15 @@ struct WorkletBridge::Adapter {
       throw binding::ScriptError{};
     }
     auto frozen = base::MakeRefCounted<FrozenObject>();
-    bool has_host_function = false;
+    Contents contents;
     for (uint32_t i = 0; i < names->Length(); ++i) {
       const auto name = Get(names, v8::Integer::NewFromUnsigned(isolate, i)).As<v8::String>();
       SharedValue value = Adapt(Get(object, name), level + 1);
-      has_host_function |= value->has_host_function;
+      contents.Add(*value);
       frozen->properties.emplace_back(base::AtomString::FromUtf8(qp::ToUtf8(isolate, name)),
                                       std::move(value));
     }
-    return Make(type, base::RefPtr<const FrozenObject>(std::move(frozen)), has_host_function);
+    return contents.Make(type, base::RefPtr<const FrozenObject>(std::move(frozen)));
   }
 
   v8::Local<v8::Value> Get(v8::Local<v8::Object> object, v8::Local<v8::Value> key) const {

@@ -206,6 +206,7 @@ v8::Local<v8::Value> WorkletUI::GetWorkletFunction(const ShareableValue& worklet
     if (!v8::Script::Compile(bridge().context(), bridge().Text(source), &origin).ToLocal(&script) ||
         !script->Run(bridge().context()).ToLocal(&result)) {
       Report(try_catch);  // Once: its function does nothing from now on.
+      result = v8::Undefined(data().isolate());
     }
     function = bridge().Keep(result);
   }

@@ -17,6 +17,7 @@ namespace tarnwell {
 struct MutableWatcher {
   binding::ScriptFunctionPtr getter;
   std::vector<base::Subscription> subscriptions;
+  bool is_running = false;
 };
 
 // A value that a page and its worklets share: both read and write it, the UI thread hears of it.

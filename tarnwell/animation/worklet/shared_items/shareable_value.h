@@ -50,6 +50,7 @@ struct ShareableValue : base::RefCountedThreadSafe<ShareableValue> {
                base::RefPtr<MutableValue>, AnimatedRef>
       value{};
   bool has_host_function = false;  // Is or contains one.
+  int levels = 0;                  // Of lists and objects; 0: neither.
 
   template <typename T>
   const T& As() const {
