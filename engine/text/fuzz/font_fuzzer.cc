@@ -1,7 +1,10 @@
 #include "engine/text/paragraph_builder.h"
 
-// The font library keeps what it has found out until the process ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
+// The font library keeps what it has found out until the process ends, and the one that shapes text
+// loses tables of some damaged fonts.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libfontconfig\nleak:libharfbuzz\n";
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const auto fonts = std::make_shared<engine::FontCollection>();
