@@ -33,6 +33,22 @@ vm::Value RecordSafely(const Drawing& drawing, Size size) {
   }
 }
 
+// Whether there are enough objects in it.
+bool IsLarge(const RenderObject& object) {
+  constexpr int kMany = 30;
+  int count = 0;
+  for (const RenderObject* at = &object; at;) {
+    if (++count > kMany) return true;
+    if (at->first_child()) {
+      at = at->first_child();
+      continue;
+    }
+    while (at != &object && !at->next_sibling()) at = at->parent();
+    at = at == &object ? nullptr : at->next_sibling();
+  }
+  return false;
+}
+
 }  // namespace
 
 void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidden) {
@@ -64,10 +80,30 @@ void Painter::Paint(RenderObject& child, Point place) {
   const Window::Deeper deeper(child.window());
   if (!deeper || child.IsGone()) return;
   const Point origin{origin_.x + place.x, origin_.y + place.y};
-  if (child.KeepsLayer()) return AddLayer(scene_, child, origin);
+  if (child.KeepsLayer()) {
+    child.kept_ = {};
+    return AddLayer(scene_, child, origin);
+  }
   Painter painter(scene_);
   painter.origin_ = origin;
+  painter.is_in_kept_ = is_in_kept_;
+  // What lies still beside a change is put together once; nothing in it by itself, for that would
+  // make layers as deep as the tree.
+  if (is_in_kept_ || child.content_changed_ || !IsLarge(child)) {
+    child.kept_ = {};
+    return painter.PaintAll(child);
+  }
+  const HandleScope scope;
+  if (!child.kept_.IsNull() && child.kept_at_.x == origin.x && child.kept_at_.y == origin.y) {
+    return ui::SceneBuilder_addRetained(scene_, child.kept_);
+  }
+  const auto kept = ui::Make<ui::EngineLayer>();
+  ui::SceneBuilder_pushOffset(scene_, kept, {0, 0});
+  child.kept_ = kept.value();
+  child.kept_at_ = origin;
+  painter.is_in_kept_ = true;
   painter.PaintAll(child);
+  ui::SceneBuilder_pop(scene_);
 }
 
 // Marks that are set from here on count for the next frame.

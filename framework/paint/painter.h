@@ -43,6 +43,7 @@ class Painter {
   Point origin_;             // of the object that is being painted, in the layer
   size_t next_picture_ = 0;  // of this object
   bool renews_ = false;      // its pictures
+  bool is_in_kept_ = false;  // it lies in something that is kept as a whole
 };
 
 }  // namespace framework

@@ -139,6 +139,7 @@ void RenderObject::Visit(vm::Visitor& visitor) const {
   visitor.Visit(first_child_);
   visitor.Visit(next_sibling_);
   visitor.Visit(content_);
+  visitor.Visit(kept_);
   for (const PaintedPicture& painted : pictures_) visitor.Visit(painted.picture);
 }
 

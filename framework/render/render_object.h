@@ -215,6 +215,8 @@ class RenderObject : public vm::NativeObject {
 
   std::vector<PaintedPicture> pictures_;  // in the order in which Paint draws them
   vm::Value content_;                     // the finished content of who keeps a layer
+  vm::Value kept_;                        // of others, which lie still in a layer that changes
+  Point kept_at_;
 
   const LayoutRole role_;
   bool attached_ = false;
