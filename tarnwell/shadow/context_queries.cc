@@ -25,8 +25,10 @@ void GetNodeFromPoint(ContextBinding& self, double x, double y, const ScriptFunc
         const Peer found = window.data()->slots.Call<Slot::kHitTest>(x, y);
         const uint32_t view_tag = found ? found->view_tag() : 0;
         base::TaskRunner::RunNowOrPostTask(js_runner, [view_tag, callback] {
-          if (view_tag == 0) return callback->Call({nullptr});
-          if (ShadowNode* node = ShadowNode::FromViewTag(view_tag)) callback->Call({node});
+          ShadowNode* node = view_tag ? ShadowNode::FromViewTag(view_tag) : nullptr;
+          // What has gone meanwhile, and the page's own container, are nothing for scripts.
+          if (!node || !node->script_class()) return callback->Call({nullptr});
+          callback->Call({node});
         });
       });
 }
