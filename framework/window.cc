@@ -260,7 +260,7 @@ void Window::ReportFirstFrame(int32_t page_id) {
 }
 
 void Window::ReportTimings(const ui::FrameTiming& timing) {
-  if (timed_pages_.empty()) return;
+  if (is_closed_ || timed_pages_.empty()) return;
   constexpr double kMicros = 1000;  // in a millisecond
   const double times[5] = {timing.vsync / kMicros, timing.build_start / kMicros,
                            timing.build_finish / kMicros, timing.raster_start / kMicros,

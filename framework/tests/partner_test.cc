@@ -27,8 +27,9 @@ struct PartnerTest : testing::Test {
   }
   void Up() {
     window.Point(ui::PointerPhase::kUp, 100, y_);
-    for (int i = 0; i < 500 && window.Frame(); ++i) continue;  // glides take their time
-    EXPECT_FALSE(window.Frame());
+    int frames = 0;
+    while (frames < 500 && window.Frame()) ++frames;  // glides take their time
+    EXPECT_LT(frames, 500);
   }
   float Offset(const Held& view) {
     return window.Call<Slot::kScrollViewGetScrollPosition>(view).scroll_top;
