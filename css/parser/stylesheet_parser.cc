@@ -20,10 +20,11 @@ constexpr std::string_view sheet_extension = ".ztss";
 class StyleSheetParser {
  public:
   StyleSheetParser(std::string_view path, std::string_view source, const CParserHooks* hooks)
-      : tokenizer_(source),
-        in_(tokenizer_, state_),
-        declarations_(in_, hooks),
-        import_base_(path) {}
+      : tokenizer_(source), in_(tokenizer_, state_), declarations_(in_, hooks), import_base_(path) {
+    // Most sheets have a rule in so many bytes; the list is rarely moved then.
+    constexpr size_t kUsualRule = 96;
+    rules_.reserve(source.size() / kUsualRule);
+  }
 
   ParsedSheet parse() {
     while (tokenizer_.read_item()) {
