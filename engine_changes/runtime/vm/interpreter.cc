@@ -132,6 +132,7 @@ bool Activation::Throw(Value exception, Value stack_trace) {
 // another isolate was current.
 bool Activation::Deliver() {
   ReenterIsolate(isolate);
+  isolate.CloseScopes(isolate.scope_floor);  // a native function that raised left its own open
   const Value error = CaughtError(isolate);
   auto* unhandled = As<UnhandledException>(error);
   if (unhandled && FindHandler(unhandled->exception, unhandled->stack_trace)) return false;

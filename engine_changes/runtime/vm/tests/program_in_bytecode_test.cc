@@ -279,4 +279,27 @@ TEST_F(ProgramInBytecodeTest, NativeFunctions) {
   EXPECT_EQ("0.0", Text(Call(Dart_LookupLibrary("dart:math"), "sin", {Int(0)})));
 }
 
+// Its handles would stay until the function in bytecode returns.
+TEST_F(ProgramInBytecodeTest, NativeFunctionsThatThrowLeaveNoScopeOpen) {
+  K k;
+  F& f = k.Library(kExtra).Function("f", {{"x", {}}});
+  f.flags |= F::kNative | F::kExternal;
+  f.native_name = "f";
+  const auto handler = f.code.NewLabel();
+  f.code.EntryFixed(1, 0).CheckStack(0);
+  f.code.Try(handler);
+  f.code.Push(-5).NativeCall(k.Native("f")).ReturnTOS();
+  f.code.EndTry();
+  f.code.Bind(handler).PushNull().NativeCall(k.Native("f")).ReturnTOS();
+
+  const Dart_Handle extra = Load(k);
+  Dart_SetNativeResolver(extra, [](const char*, uintptr_t) -> Dart_NativeFunction {
+    return [](const Dart_NativeArguments& arguments) -> Dart_Handle {
+      if (Dart_IsString(arguments[0])) return Dart_ThrowException(arguments[0]);
+      return Dart_NewInteger(vm::CurrentIsolate("f").scope_depth());
+    };
+  });
+  EXPECT_EQ(Text(Call(extra, "f", {Int(1)})), Text(Call(extra, "f", {String("x")})));
+}
+
 }  // namespace
