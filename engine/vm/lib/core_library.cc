@@ -15,6 +15,8 @@
 namespace vm {
 namespace {
 
+IsolateGroup& Group() { return CurrentIsolate("The core library").group; }
+
 void CheckDivisor(int64_t number) {
   if (number == 0) {
     ThrowError(kIntegerDivisionByZeroExceptionClass, "IntegerDivisionByZeroException");
@@ -49,10 +51,6 @@ int64_t ShiftedRight(int64_t number, int64_t by) {
   CheckShift(by);
   return number >> std::min<int64_t>(by, 63);
 }
-
-namespace {
-IsolateGroup& Group() { return CurrentIsolate("The core library").group; }
-}  // namespace
 
 bool AreEqualObjects(Value a, Value b) {
   return IsProgramInstance(a) ? a == b : AreEqual(Group(), a, b);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "engine/vm/exceptions.h"
+#include "engine/vm/lib/list.h"
 #include "engine/vm/lib/string.h"
 #include "engine/vm/lib/typed_data.h"
 #include "engine/vm/resolver.h"
@@ -119,10 +120,13 @@ NativeType AbiSpecificInteger(IsolateGroup& group, Value type_arguments) {
   auto* arguments = As<TypeArguments>(type_arguments);
   if (arguments && arguments->length == 1) {
     const NativeType type = NativeType::From(group, To<TypeObject>(arguments->types()[0]));
-    const bool is_float = type.element == kDartFloat32 || type.element == kDartFloat64;
-    if (type.kind == NativeType::Kind::kNumber && !is_float) return type;
+    if (type.is_integer()) return type;
   }
   RaiseCompilationError("The type argument names no integer of C.");
+}
+
+bool NativeType::is_integer() const {
+  return kind == Kind::kNumber && element != kDartFloat32 && element != kDartFloat64;
 }
 
 int64_t NativeType::size() const { return kind == Kind::kVoid ? 0 : ElementSize(element); }
@@ -190,28 +194,18 @@ namespace {
 ffi_type* LibraryTypeOf(const NativeType& type) {
   if (type.kind == NativeType::Kind::kVoid) return &ffi_type_void;
   if (type.kind == NativeType::Kind::kPointer) return &ffi_type_pointer;
-  switch (type.element) {
-    case kDartInt8:
-      return &ffi_type_sint8;
-    case kDartUint8:
-      return &ffi_type_uint8;
-    case kDartInt16:
-      return &ffi_type_sint16;
-    case kDartUint16:
-      return &ffi_type_uint16;
-    case kDartInt32:
-      return &ffi_type_sint32;
-    case kDartUint32:
-      return &ffi_type_uint32;
-    case kDartUint64:
-      return &ffi_type_uint64;
-    case kDartFloat32:
-      return &ffi_type_float;
-    case kDartFloat64:
-      return &ffi_type_double;
-    default:
-      return &ffi_type_sint64;
-  }
+  return WithNumber(type.element, []<typename Number>(Number) {
+    if constexpr (std::is_floating_point_v<Number>) {
+      return std::is_same_v<Number, float> ? &ffi_type_float : &ffi_type_double;
+    } else {
+      ffi_type* const signed_types[] = {&ffi_type_sint8, &ffi_type_sint16, &ffi_type_sint32,
+                                        &ffi_type_sint64};
+      ffi_type* const unsigned_types[] = {&ffi_type_uint8, &ffi_type_uint16, &ffi_type_uint32,
+                                          &ffi_type_uint64};
+      constexpr int kIndex = std::bit_width(sizeof(Number)) - 1;
+      return std::is_signed_v<Number> ? signed_types[kIndex] : unsigned_types[kIndex];
+    }
+  });
 }
 
 // How a C function is called. Stays where it is, for the library keeps pointers into it.
@@ -245,9 +239,7 @@ struct NativeSignature {
 
 // Small integers are returned as wide as a register.
 void WriteResult(const NativeType& type, Value value, void* result) {
-  const bool is_integer = type.kind == NativeType::Kind::kNumber && type.element != kDartFloat32 &&
-                          type.element != kDartFloat64;
-  if (!is_integer) return type.Write(value, result);
+  if (!type.is_integer()) return type.Write(value, result);
   WithNumber(type.element, [&]<typename Number>(Number) {
     const auto wide = static_cast<ffi_sarg>(static_cast<Number>(ToInteger(value)));
     std::memcpy(result, &wide, sizeof(wide));
@@ -258,11 +250,10 @@ Function& NewTrampoline(IsolateGroup& group, const NativeSignature& signature,
                         std::array<Value, FfiTrampoline::kColumns> columns) {
   const Value dynamic = SimpleType(group, TypeKind::kDynamic).value();
   const std::vector<Value> parameters(signature.parameters.size(), dynamic);
-  Array& data = group.heap.NewArray(columns.size());
-  std::ranges::copy(columns, data.data());
-  Function& trampoline = NewSynthetic(
-      group, FunctionKind::kFfiTrampoline, true, group.symbols.Symbol(group.heap, "<C function>"),
-      To<Library>(group.classes[kObjectClass]->library).top_level, data.value());
+  Function& trampoline = NewSynthetic(group, FunctionKind::kFfiTrampoline, true,
+                                      group.symbols.Symbol(group.heap, "<C function>"),
+                                      To<Library>(group.classes[kObjectClass]->library).top_level,
+                                      NewArrayOf(group.heap, columns).value());
   trampoline.signature = PlainSignature(group, parameters, dynamic);
   return trampoline;
 }

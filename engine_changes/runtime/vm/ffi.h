@@ -20,6 +20,7 @@ struct NativeType {
   // Raises an error when C has nothing like the type.
   static NativeType From(IsolateGroup& group, TypeObject& type);
 
+  bool is_integer() const;
   int64_t size() const;
   Value Read(const void* memory) const;
   void Write(Value value, void* memory) const;  // raises an error when the value doesn't fit

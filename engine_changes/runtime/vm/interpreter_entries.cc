@@ -63,6 +63,13 @@ std::string WrongArguments(const Function& function, const ArgumentsDescriptor& 
   return text + ".";
 }
 
+[[noreturn]] void ThrowNotAssignable(TypeObject& type, TypeObject& expected, Value name) {
+  std::string text =
+      "type '" + TypeText(type) + "' is not a subtype of type '" + TypeText(expected) + "'";
+  if (As<String>(name)) text += " of '" + MemberText(name) + "'";
+  ThrowError(kTypeErrorClass, text);
+}
+
 }  // namespace
 
 Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
@@ -319,10 +326,8 @@ void Activation::CheckForwardedArguments(Array& checks) {
     if (argument.IsAbsent()) continue;
     TypeObject& type = To<TypeObject>(check.type_or_bound);
     if (IsInstanceOf(group, argument, type, class_arguments, type_arguments)) continue;
-    ThrowError(kTypeErrorClass,
-               "type '" + TypeText(TypeOf(group, argument)) + "' is not a subtype of type '" +
-                   TypeText(Instantiate(group, type, class_arguments, type_arguments)) + "' of '" +
-                   MemberText(check.name) + "'");
+    ThrowNotAssignable(TypeOf(group, argument),
+                       Instantiate(group, type, class_arguments, type_arguments), check.name);
   }
 }
 
@@ -357,12 +362,10 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
         const Value value = ArgumentAt(!field.is_static);
         const Value instance = field.is_static ? Value::Absent() : receiver();
         const Value class_arguments = TypeArgumentsOf(group, instance);
-        if (!IsInstanceOf(group, value, To<TypeObject>(field.type), class_arguments)) {
-          ThrowError(kTypeErrorClass, "type '" + TypeText(TypeOf(group, value)) +
-                                          "' is not a subtype of type '" +
-                                          TypeText(Instantiate(group, To<TypeObject>(field.type),
-                                                               class_arguments, Value())) +
-                                          "' of '" + MemberText(field.name) + "'");
+        TypeObject& type = To<TypeObject>(field.type);
+        if (!IsInstanceOf(group, value, type, class_arguments)) {
+          ThrowNotAssignable(TypeOf(group, value),
+                             Instantiate(group, type, class_arguments, Value()), field.name);
         }
         WriteField(isolate, field, instance, value);
         return Push(Value());
@@ -616,13 +619,6 @@ Value NewRecord(IsolateGroup& group, const TypeObject& type, Value order, const 
     record.fields()[to] = fields[i];
   }
   return record.value();
-}
-
-[[noreturn]] void ThrowNotAssignable(TypeObject& type, TypeObject& expected, Value name) {
-  std::string text =
-      "type '" + TypeText(type) + "' is not a subtype of type '" + TypeText(expected) + "'";
-  if (As<String>(name)) text += " of '" + MemberText(name) + "'";
-  ThrowError(kTypeErrorClass, text);
 }
 
 }  // namespace
