@@ -60,13 +60,15 @@ void Animator::NotifyWhenIdle() {
 
 void Animator::Render(std::shared_ptr<const LayerTree> tree) {
   timing_.build_finish = Micros(base::TimePoint::Now());
-  if (frames_under_way_ >= kMostFramesUnderWay) {
-    waiting_tree_ = std::move(tree);
-    return;
-  }
+  waiting_tree_ = std::move(tree);
+  DrawWaitingTree();
+}
+
+void Animator::DrawWaitingTree() {
+  if (!waiting_tree_ || frames_under_way_ >= kMostFramesUnderWay) return;
   ++frames_under_way_;
   raster_->PostTask([weak_this = weak_from_this(), ui = ui_, rasterizer = rasterizer_,
-                     tree = std::move(tree), timing = timing_]() mutable {
+                     tree = std::exchange(waiting_tree_, nullptr), timing = timing_]() mutable {
     if (const auto alive = rasterizer.lock()) alive->Draw(*tree, timing);
     tree = nullptr;
     ui->PostTask([weak_this, timing] {
@@ -77,7 +79,7 @@ void Animator::Render(std::shared_ptr<const LayerTree> tree) {
 
 void Animator::OnFrameDrawn(const ::ui::FrameTiming& timing) {
   --frames_under_way_;
-  if (waiting_tree_) Render(std::exchange(waiting_tree_, nullptr));
+  DrawWaitingTree();
   if (is_frame_wanted_) RequestFrame();
   if (const auto client = client_.lock()) client->OnFrameDrawn(timing);
 }

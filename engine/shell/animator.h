@@ -34,6 +34,8 @@ class Animator : public std::enable_shared_from_this<Animator> {
  private:
   static constexpr int kMostFramesUnderWay = 2;
 
+  // As soon as there is a place for it.
+  void DrawWaitingTree();
   void OnVsync(base::TimePoint start, base::TimePoint target);
   void OnFrameDrawn(const ::ui::FrameTiming& timing);
   void NotifyWhenIdle();
@@ -47,7 +49,8 @@ class Animator : public std::enable_shared_from_this<Animator> {
   bool is_frame_wanted_ = false;
   bool is_awaiting_vsync_ = false;
   int frames_under_way_ = 0;
-  // The last of those that a program has drawn without being asked to, while two were under way.
+  // Goes off at once, unless the program has drawn it without being asked to while two were under
+  // way. Then only the last one of these is kept.
   std::shared_ptr<const LayerTree> waiting_tree_;
   ::ui::FrameTiming timing_;  // of the frame that is being built
 };

@@ -132,7 +132,8 @@ struct FlutterProjectArgs {
 FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config,
                                      const FlutterProjectArgs* args, void* user_data,
                                      FlutterEngine* engine_out);
-// Afterwards no callback comes any more.
+// Afterwards no callback comes any more. It waits for one that is running, so none may wait for the
+// platform thread.
 FlutterEngineResult FlutterEngineShutdown(FlutterEngine engine);
 
 FlutterEngineResult FlutterEngineSendWindowMetricsEvent(FlutterEngine engine,

@@ -212,9 +212,7 @@ TEST_F(NativesTest, PicturesBecomeImagesByTheirOwnApplication) {
   const auto to_image = [&](int application, int width, Dart_Handle callback) -> std::string {
     const Dart_Handle error =
         Call("toImage", {Dart_NewInteger(application), Dart_NewInteger(width), callback});
-    const char* text = "";
-    if (!Dart_IsNull(error)) Dart_StringToCString(error, &text);
-    return text;
+    return Dart_IsNull(error) ? "" : TextOf(error);
   };
   const auto number = [](Dart_Handle value) {
     int64_t number = 0;
