@@ -77,17 +77,19 @@ std::string TextOf(v8::Isolate* isolate, v8::Local<v8::Value> value) {
 
 }  // namespace
 
-std::string DescribeException(v8::Isolate* isolate, const v8::TryCatch& try_catch,
-                              v8::Local<v8::Context> context) {
+std::string DescribeException(v8::Local<v8::Context> context, v8::Local<v8::Value> exception,
+                              v8::Local<v8::Message> message) {
   constexpr size_t kLongest = 511;
-  std::string text = TextOf(isolate, try_catch.Exception());
-  if (const v8::Local<v8::Message> message = try_catch.Message(); !message.IsEmpty()) {
+  v8::Isolate* isolate = context->GetIsolate();
+  std::string text = TextOf(isolate, exception);
+  if (!message.IsEmpty() && message->GetScriptResourceName()->IsString()) {
     text = TextOf(isolate, message->GetScriptResourceName()) + ":" +
            std::to_string(message->GetLineNumber(context).FromMaybe(0)) + ": " + text;
     text.resize(std::min(text.size(), kLongest));
   }
   v8::Local<v8::Value> stack;
-  const bool has_stack = try_catch.StackTrace(context).ToLocal(&stack) && stack->IsString();
+  const bool has_stack =
+      v8::TryCatch::StackTrace(context, exception).ToLocal(&stack) && stack->IsString();
   return text + "\n" + (has_stack ? TextOf(isolate, stack) : "");
 }
 

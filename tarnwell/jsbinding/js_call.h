@@ -24,9 +24,9 @@ v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> functio
 // What it throws is reported. One that doesn't parse does nothing.
 void RunJS(IsolateData& data, const std::string& source, const std::string& name);
 
-// Where it was thrown, what, and the stack.
-std::string DescribeException(v8::Isolate* isolate, const v8::TryCatch& try_catch,
-                              v8::Local<v8::Context> context);
+// Where it was thrown, if that is known, what, and the stack.
+std::string DescribeException(v8::Local<v8::Context> context, v8::Local<v8::Value> exception,
+                              v8::Local<v8::Message> message);
 // On standard error: where it was thrown, with the line.
 void ReportException(v8::Isolate* isolate, const v8::TryCatch& try_catch);
 

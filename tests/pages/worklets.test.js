@@ -202,6 +202,25 @@ test('frames and errors', async () => {
   ok(told.value.startsWith('Javascript worklet error\ntest.js:1: Error: x\nError: x\n    at '), told.value);
 });
 
+test('a promise that nobody handles is an error', async () => {
+  const told = await once((done) => W.makeShareable(worklet(() => {
+    const { done } = jsThis._closure;
+    const silent = console, texts = [];
+    workletUIModule.setGlobalConsole({ error: async (text) => {
+      texts.push(text);
+      throw Error('of the console');
+    } });
+    Promise.reject(Error('handled')).catch(() => {});
+    (async () => { throw Error('left'); })();
+    Promise.reject(5);
+    setTimeout(() => {
+      workletUIModule.setGlobalConsole(silent);
+      done.__callAsync(texts);
+    }, 50);
+  }, { done }))());
+  eq(told.map((text) => text.split('\n')[1]), ['test.js:9: Error: left', '5']);
+});
+
 // 60 times a second, whatever the page does. The document hears of it later.
 test('a busy page stops no worklet', async () => {
   const { ctx } = await page(5);
@@ -246,11 +265,13 @@ test('a busy page stops no worklet', async () => {
 });
 
 test('random calls in a worklet', async () => {
-  const { root } = await page(3);
+  const { ctx } = await page(3);
   const box = el('view', 'width:10px');
+  box.addAnimatedStyle({ mapperId: W.startMapper(ctx.getWindowId(), worklet(() => {}), [], []), initialStyle: '' });
+  await frame();
   const count = Number(process.env.CALLS ?? 20000);
   const done = await ui(() => {
-    const { ref, mutable, text, seed, count } = jsThis._closure;
+    const { ref, tag, mutable, text, seed, count } = jsThis._closure;
     let state = seed;
     const random = (below) => {
       state = (Math.imul(state, 1103515245) + 12345) >>> 0;
@@ -261,7 +282,7 @@ test('random calls in a worklet', async () => {
     cyclic.self = cyclic;
     const objects = [workletUIModule, mutable, ref, text];
     const pool = [
-      objects, objects,
+      objects, objects, [tag],
       [undefined, null, NaN, 0, 1, 2, -1, 2 ** 53, Symbol('s'), 10n, true, '', 'width:2px', 'transform:initial', '\0', '\ud800'],
       [() => {}, () => { throw new Error('thrown on purpose'); }, class {}, { valueOf() { throw 1; } }, cyclic,
         new Proxy({}, { get() { throw 1; } }), [1, , [2]], { mode: 'picture' }, { offset: 1 }, new Uint8Array(9)],
@@ -281,7 +302,7 @@ test('random calls in a worklet', async () => {
       } catch (error) { /* Of the script, so all is well. */ }
     }
     return count;
-  }, { ref: box.ref, mutable: W.makeMutable(0), text: 'text', seed: Number(process.env.SEED ?? 1), count });
+  }, { ref: box.ref, tag: box.viewTag, mutable: W.makeMutable(0), text: 'text', seed: Number(process.env.SEED ?? 1), count });
   eq(done, count);
   await frame();
   eq(await ui(() => _WORKLET), true);

@@ -165,6 +165,7 @@ std::unique_ptr<WorkletUI> WorkletUI::Create(Runtime& runtime) {
   ui->environment_->ui = ui.get();
   const qp::IsolateScope scope(data);
   SetupWorkletGlobals(*ui);
+  data.isolate()->SetPromiseRejectCallback(OnPromiseRejected);
   return ui;
 }
 
@@ -205,7 +206,8 @@ v8::Local<v8::Value> WorkletUI::GetWorkletFunction(const ShareableValue& worklet
     const v8::TryCatch try_catch(data().isolate());
     if (!v8::Script::Compile(bridge().context(), bridge().Text(source), &origin).ToLocal(&script) ||
         !script->Run(bridge().context()).ToLocal(&result)) {
-      Report(try_catch);  // Once: its function does nothing from now on.
+      // Once: its function does nothing from now on.
+      Report(try_catch.Exception(), try_catch.Message());
       result = v8::Undefined(data().isolate());
     }
     function = bridge().Keep(result);
@@ -239,7 +241,7 @@ v8::MaybeLocal<v8::Value> WorkletUI::Call(const ShareableValue& worklet,
   }
   std::ignore = global->Set(context, js_this, before);
   if (try_catch.HasCaught()) {
-    Report(try_catch);
+    Report(try_catch.Exception(), try_catch.Message());
     try_catch.ReThrow();
   }
   v8::Local<v8::Value> value;
@@ -254,22 +256,43 @@ void WorkletUI::SetConsole(v8::Local<v8::Value> console) {
 }
 
 // Through the worklets' console; V8's own would swallow it.
-void WorkletUI::Report(const v8::TryCatch& try_catch) {
-  v8::Isolate* isolate = data().isolate();
+void WorkletUI::Report(v8::Local<v8::Value> exception, v8::Local<v8::Message> message) {
   const v8::Local<v8::Context> context = bridge().context();
   const std::string text =
-      "Javascript worklet error\n" + qp::DescribeException(isolate, try_catch, context);
-  const v8::TryCatch ignore(isolate);
+      "Javascript worklet error\n" + qp::DescribeException(context, exception, message);
+  const v8::TryCatch ignore(data().isolate());
   v8::Local<v8::Value> console, error;
   if (has_console_ && context->Global()->Get(context, bridge().Text("console")).ToLocal(&console) &&
       console->IsObject() &&
       console.As<v8::Object>()->Get(context, bridge().Text("error")).ToLocal(&error) &&
       error->IsFunction()) {
     v8::Local<v8::Value> argument = bridge().Text(text);
+    const bool was_reporting = std::exchange(is_reporting_, true);
     std::ignore = error.As<v8::Function>()->Call(context, console, 1, &argument);
+    is_reporting_ = was_reporting;
   } else {
     css::TellDeveloper(css::DeveloperLogLevel::kError, text);
   }
+}
+
+// Whoever handles a promise does so before the next task; what nobody handles is an error.
+void WorkletUI::OnPromiseRejected(v8::PromiseRejectMessage rejection) {
+  if (rejection.GetEvent() != v8::kPromiseRejectWithNoHandler) return;
+  const qp::IsolateData* data = qp::IsolateData::Of(rejection.GetPromise()->GetIsolate());
+  if (!data || !data->worklets) return;
+  const auto& environment = data->worklets->environment();
+  // A console that rejects would hear of itself for ever.
+  if (!environment->ui || environment->ui->is_reporting_) return;
+  environment->task_runners.ui->PostTask(
+      [environment, promise = data->worklets->Keep(rejection.GetPromise())] {
+        WorkletUI* ui = environment->ui;
+        if (!ui || !ui->data().runs_scripts()) return;
+        const qp::IsolateScope scope(ui->data());
+        const auto rejected = Kept(promise).Get().As<v8::Promise>();
+        if (rejected->HasHandler()) return;
+        const v8::Local<v8::Value> error = rejected->Result();
+        ui->Report(error, v8::Exception::CreateMessage(ui->data().isolate(), error));
+      });
 }
 
 void WorkletUI::CallValueSetter(MutableValue& target, v8::Local<v8::Value> value,

@@ -49,13 +49,15 @@ class WorkletUI {
 
   v8::Local<v8::Value> GetWorkletFunction(const ShareableValue& worklet);
   v8::Local<v8::Value> ClosureOf(const FrozenObject& worklet);
-  void Report(const v8::TryCatch& try_catch);
+  void Report(v8::Local<v8::Value> exception, v8::Local<v8::Message> message);
+  static void OnPromiseRejected(v8::PromiseRejectMessage rejection);
 
   std::shared_ptr<WorkletEnvironment> environment_;
   std::unique_ptr<qp::JSEngine> engine_;
   std::unique_ptr<WorkletUIData> events_;
   std::map<int64_t, binding::ScriptFunctionPtr> functions_;  // By "__workletHash".
   bool has_console_ = false;
+  bool is_reporting_ = false;
 };
 
 }  // namespace tarnwell
