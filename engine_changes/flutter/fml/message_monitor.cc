@@ -91,10 +91,20 @@ class TimerQueue {
   std::thread thread_;
 };
 
+namespace {
+
+// A year is as good as never, and a time can still be told for it.
+std::chrono::milliseconds ToTimeout(int64_t milliseconds) {
+  constexpr std::chrono::milliseconds kLongest = std::chrono::hours(24 * 365);
+  return std::chrono::milliseconds(std::clamp<int64_t>(milliseconds, 0, kLongest.count()));
+}
+
+}  // namespace
+
 MessageMonitor::MessageMonitor(ReportCallback callback, int64_t timeout_ms, bool, bool anr)
     : callback_(std::move(callback)),
       queue_(TimerQueue::Get()),
-      next_timeout_(std::max<int64_t>(timeout_ms, 0)),
+      next_timeout_(ToTimeout(timeout_ms)),
       next_anr_(anr) {
   TARNWELL_LOG(kInfo) << "MessageMonitor() " << this;
 }
@@ -155,7 +165,7 @@ void MessageMonitor::OnAnr(void*) { TARNWELL_LOG(kInfo) << "OnAnr " << this; }
 void MessageMonitor::SetTimeout(int64_t timeout_ms, bool anr) {
   TARNWELL_LOG(kInfo) << "SetTimeout(" << timeout_ms << " " << anr << ")";
   const std::lock_guard lock(mutex_);
-  next_timeout_ = std::chrono::milliseconds(std::max<int64_t>(timeout_ms, 0));
+  next_timeout_ = ToTimeout(timeout_ms);
   next_anr_ = anr;
 }
 

@@ -83,6 +83,9 @@ TEST(MessageMonitorTest, EachSlowTaskIsTold) {
   CountingMonitor monitor(1, true);
   for (int i = 0; i < 3; ++i) RunFor(monitor, 100ms);
   EXPECT_EQ(3, timeouts);
+  monitor.SetTimeout(INT64_MAX, false);  // none
+  RunFor(monitor, 100ms);
+  EXPECT_EQ(3, timeouts);
 }
 
 TEST(MessageMonitorTest, MonitorsComeAndGoWhileTasksRun) {
