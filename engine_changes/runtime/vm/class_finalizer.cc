@@ -135,12 +135,6 @@ void ClassFinalizer::LayOut(IsolateGroup& group, Class& klass) {
       initial_words.empty() ? Value() : NewArrayOf(group.heap, initial_words).value();
 }
 
-bool IsMigrationGuide(IsolateGroup& group, Value annotations) {
-  if (!IsList(annotations) || ElementsOf(annotations).empty()) return false;
-  auto* pragma = As<Pragma>(ElementsOf(annotations)[0]);
-  return pragma && ToText(pragma->name, group.classes) == "vm:migration-guide";
-}
-
 int64_t NamedParameterPosition(const Bytecode& bytecode, Value name, int64_t count) {
   const Value* pool = To<Array>(bytecode.object_pool).data();
   const uint8_t* at = bytecode.instructions;

@@ -19,9 +19,6 @@ class ClassFinalizer {
   static void LayOut(IsolateGroup& group, Class& klass);
 };
 
-// Whether the annotations of a constructor say that it converts instances for an update.
-bool IsMigrationGuide(IsolateGroup& group, Value annotations);
-
 // Where a named parameter's name stands among those that the prologue loads.
 int64_t NamedParameterPosition(const Bytecode& bytecode, Value name, int64_t count);
 

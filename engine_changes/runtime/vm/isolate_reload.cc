@@ -34,6 +34,15 @@ bool IsMadeOnDemand(const Function& function) {
          function.kind != FunctionKind::kFieldInitializer;
 }
 
+template <typename Member>
+Member* FindNamed(const std::vector<Value>& members, Value name, bool is_static) {
+  for (Value value : members) {
+    auto* member = As<Member>(value);  // integers stand for removed fields
+    if (member && member->name == name && member->is_static == is_static) return member;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 IsolateGroupReloadContext::IsolateGroupReloadContext(Thread& thread)
@@ -235,12 +244,8 @@ void IsolateGroupReloadContext::PairMembers() {
 
 void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
   const std::vector<Value> old_functions = program_->Elements(old.functions);
-  const auto old_named = [&](Value name, bool is_static) -> Function* {
-    for (Value member : old_functions) {
-      Function& candidate = To<Function>(member);
-      if (candidate.name == name && candidate.is_static == is_static) return &candidate;
-    }
-    return nullptr;
+  const auto old_named = [&](Value name, bool is_static) {
+    return FindNamed<Function>(old_functions, name, is_static);
   };
   const auto warn = [](const Function& function, const char* problem) {
     Warn("Function \"" + QualifiedName(function) + "\" is marked as patched, but " + problem);
@@ -280,16 +285,11 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
 }
 
 void IsolateGroupReloadContext::PairFields(Class& klass, const Class& old) {
+  const std::vector<Value> old_fields = program_->Elements(old.fields);
   for (Value member : ElementsOf(klass.fields)) {
     auto* field = As<Field>(member);
     if (!field) continue;
-    Field* before = nullptr;
-    for (Value candidate : program_->Elements(old.fields)) {
-      auto* old_field = As<Field>(candidate);
-      if (old_field && old_field->name == field->name && old_field->is_static == field->is_static) {
-        before = old_field;
-      }
-    }
+    Field* before = FindNamed<Field>(old_fields, field->name, field->is_static);
     if (before == field && field->script.IsNull()) field->script = old.script;
     if (!before || before == field) {
       const bool is_new_instance_field = !before && !field->is_static && !field->is_late;

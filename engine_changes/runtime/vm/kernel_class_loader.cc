@@ -228,9 +228,7 @@ void KernelClassLoader::ReadConstructors(ClassMembers& members) {
     function.is_const = node[ConstructorNode::kFlags] & kConstConstructor;
     function.is_external = node[ConstructorNode::kFlags] & kExternalConstructor;
     function.name = names_.DartFactoryName(node[ConstructorNode::kReference]);
-    klass_.is_const |= function.is_const;
     function.annotations = ReadVMAnnotations();
-    if (IsMigrationGuide(group_, function.annotations)) klass_.migration_guide = function.value();
     FunctionNodeHelper signature(reader_);
     types_.BuildSignature(function, signature);
     signature.Finish();
@@ -324,9 +322,7 @@ Value KernelClassLoader::ReadExpression() {
     reader_.ReadPosition();
     return constants_.ReadConstant(reader_.ReadUInt());
   }
-  const bool is_literal =
-      (tag >= kPositiveIntLiteral && tag <= kBigIntLiteral) || tag == kSpecializedIntLiteral;
-  if (!is_literal) reader_.ReportUnexpectedTag("expression", tag);
+  if (!IsIntegerLiteral(tag)) reader_.ReportUnexpectedTag("expression", tag);
   return NewInteger(reader_.ReadIntegerLiteral(tag, payload));
 }
 

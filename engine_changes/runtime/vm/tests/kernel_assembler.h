@@ -206,6 +206,7 @@ struct FunctionSpec {
     kFactory = 1 << 3,
     kStatic = 1 << 4,
     kAbstract = 1 << 5,
+    kConst = 1 << 6,
     kAsync = 1 << 12,
     kNative = 1 << 17,
     kExternal = 1 << 18,

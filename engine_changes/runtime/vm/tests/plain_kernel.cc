@@ -88,9 +88,10 @@ Bytes PlainKernel::ProcedureBytes(const std::vector<std::string>& owner, const P
     metadata_["vm.inferred-type.metadata"].emplace_back(offset, payloads_.size());
     payloads_ += procedure.inferred_type;
   }
-  Bytes bytes = Tag(6) + Name(Below(owner, "@methods", procedure.name)) + UInt(0) + Position(1) +
-                Position(2) + Position(3) + Tag(0) + Tag(0) + UInt(procedure.flags) +
-                String(procedure.name);
+  const char* kind = procedure.is_factory ? "@factories" : "@methods";
+  Bytes bytes = Tag(6) + Name(Below(owner, kind, procedure.name)) + UInt(0) + Position(1) +
+                Position(2) + Position(3) + Tag(procedure.is_factory ? 4 : 0) + Tag(0) +
+                UInt(procedure.flags) + String(procedure.name);
   if (procedure.name[0] == '_') bytes += Name({owner[0]});
   bytes += UInt(procedure.annotations.size());
   for (int annotation : procedure.annotations) bytes += Tag(58) + Position(0) + UInt(annotation);

@@ -18,7 +18,12 @@
 class PlainKernel {
  public:
   enum FieldFlag { kFinalField = 1, kConstField = 2, kStaticField = 4, kLateField = 0x20 };
-  enum ProcedureFlag { kStaticProcedure = 1, kAbstractProcedure = 2, kExternalProcedure = 4 };
+  enum ProcedureFlag {
+    kStaticProcedure = 1,
+    kAbstractProcedure = 2,
+    kExternalProcedure = 4,
+    kConstProcedure = 8,
+  };
   enum LibraryFlag { kStrong = 4, kMixed = 8, kAgnostic = 12 };
 
   struct Field {
@@ -38,6 +43,7 @@ class PlainKernel {
     Bytes result = {};
     Bytes inferred_type = {};  // a class, flags, and a constant if they tell of one
     int first_parameter_flags = 0;
+    bool is_factory = false;
   };
   struct Class {
     std::string name = {};

@@ -306,6 +306,20 @@ TEST_F(PlainKernelTest, ClassesGainFields) {
   EXPECT_EQ("5", Text(Dart_GetField(NewCounter(1), "step")));
 }
 
+// A constant factory says as much of its class as a constant constructor.
+TEST_F(PlainKernelTest, AConstantFactoryKeepsItsClassConstant) {
+  KernelAssembler earlier;
+  FunctionSpec& constructor = earlier.Library(kExtra).Class("Colour").Method(
+      "", FunctionSpec::kConstructor | FunctionSpec::kConst);
+  constructor.code.EntryFixed(1, 0).CheckStack(0).PushNull().ReturnTOS();
+  ASSERT_FALSE(Dart_IsError(Load(earlier)));
+  P k;
+  k.Library(kExtra).classes.push_back(
+      {.name = "Colour",
+       .procedures = {{.name = "red", .flags = P::kConstProcedure, .is_factory = true}}});
+  EXPECT_TRUE(Apply(k)) << report;
+}
+
 // An update needn't repeat what is known of a script.
 TEST_F(PlainKernelTest, ScriptsAreTakenFromEarlierKernels) {
   for (const bool is_part : {false, true}) {

@@ -3,7 +3,6 @@
 #include "engine/vm/lib/list.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
-#include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/compiler/frontend/kernel_translation_helper.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
@@ -163,7 +162,6 @@ void BytecodeReaderHelper::ReadFunctions(Class& klass, ClassMembers& members) {
                                                        : FunctionKind::kRegular;
     if (is_constructor) {
       function.name = TranslationHelper::ConstructorName(group_, klass, function.name);
-      klass.is_const |= function.is_const;
     }
     if (Has(bits, FunctionFlag::kCustomScript)) function.script = Read<Script>("a script").value();
     if (Has(bits, FunctionFlag::kSourcePositions)) {
@@ -184,16 +182,7 @@ void BytecodeReaderHelper::ReadFunctions(Class& klass, ClassMembers& members) {
     function.recognized = RecognizedKindOf(group_, function);
     if (Has(bits, FunctionFlag::kAnnotations)) {
       const int64_t offset = Slot(kAnnotationsOffset) + reader_.ReadUInt();
-      if (Has(bits, FunctionFlag::kPragma)) {
-        function.annotations = ReadAnnotations(offset);
-        if (is_constructor && IsMigrationGuide(group_, function.annotations)) {
-          if (!klass.migration_guide.IsNull()) {
-            Log(Stream::kError,
-                "[halvex] Class '" + MemberText(klass.name) + "' has multiple migration guide\n");
-          }
-          klass.migration_guide = function.value();
-        }
-      }
+      if (Has(bits, FunctionFlag::kPragma)) function.annotations = ReadAnnotations(offset);
     }
     if (Has(bits, FunctionFlag::kAttributes)) ReadObject();
     declared_ = nullptr;

@@ -144,9 +144,7 @@ Value ConstantReader::Decode(KernelReaderHelper& reader) {
 Value ConstantReader::ReadInteger(KernelReaderHelper& reader) {
   int payload = 0;
   const int tag = reader.ReadTag(&payload);
-  const bool is_literal =
-      (tag >= kPositiveIntLiteral && tag <= kBigIntLiteral) || tag == kSpecializedIntLiteral;
-  if (!is_literal) {
+  if (!IsIntegerLiteral(tag)) {
     reader.ReportError(std::string("Cannot lazily read integer: unexpected kernel tag ") +
                        TagName(tag) + " (" + std::to_string(tag) + ")");
   }

@@ -75,6 +75,13 @@ std::vector<Value> InheritedVirtualFields(const Class& klass) {
   return {fields.begin(), fields.end()};
 }
 
+// Whether the annotations of a constructor say that it converts instances for an update.
+bool IsMigrationGuide(IsolateGroup& group, Value annotations) {
+  if (!IsList(annotations) || ElementsOf(annotations).empty()) return false;
+  auto* pragma = As<Pragma>(ElementsOf(annotations)[0]);
+  return pragma && ToText(pragma->name, group.classes) == "vm:migration-guide";
+}
+
 }  // namespace
 
 ClassMembers::ClassMembers(IsolateGroup& group, Class& klass)
@@ -125,9 +132,20 @@ void ClassMembers::Add(Field& field) {
 void ClassMembers::Add(Function& function) {
   functions_.push_back(function.value());
   function_names_.insert(function.name.bits());
+  if (function.kind == FunctionKind::kConstructor) ReadMarks(function);
   if (function.kind != FunctionKind::kRegular && function.kind != FunctionKind::kGetter) return;
   const Value other = TranslationHelper::OtherGetterName(group_, function.name);
   if (!other.IsNull()) function_names_.insert(other.bits());
+}
+
+void ClassMembers::ReadMarks(const Function& constructor) {
+  klass_.is_const |= constructor.is_const;
+  if (!IsMigrationGuide(group_, constructor.annotations)) return;
+  if (!klass_.migration_guide.IsNull()) {
+    Log(Stream::kError,
+        "[halvex] Class '" + MemberText(klass_.name) + "' has multiple migration guide\n");
+  }
+  klass_.migration_guide = constructor.value();
 }
 
 void ClassMembers::AddEnumSentinel() {

@@ -39,6 +39,8 @@ class ClassMembers {
   void Finish(bool discard_fields = false);
 
  private:
+  // What a constructor or factory says of the class.
+  void ReadMarks(const Function& constructor);
   void AddEnumSentinel();
   void KeepWhatIsGone();
 

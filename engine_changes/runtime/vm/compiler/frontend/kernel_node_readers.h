@@ -244,6 +244,9 @@ enum Tag : int {
   kSpecializedIntLiteral = 240,
 };
 const char* TagName(int tag);  // "Unknown" for those that aren't known
+constexpr bool IsIntegerLiteral(int tag) {
+  return (tag >= kPositiveIntLiteral && tag <= kBigIntLiteral) || tag == kSpecializedIntLiteral;
+}
 
 class KernelReaderHelper : public Reader {
  public:

@@ -56,8 +56,7 @@ const Library* TranslationHelper::QualifierOf(int64_t name) const {
 }
 
 Value TranslationHelper::DartGetterName(int64_t name) const {
-  const Value mangled = ManglePrivateName(QualifierOf(name), NameAt(name));
-  return group_.symbols.Symbol(group_.heap, "get:" + ToUtf8(To<String>(mangled)));
+  return group_.symbols.Symbol(group_.heap, "get:" + ToUtf8(To<String>(MemberName(name))));
 }
 
 Value TranslationHelper::DartSetterName(int64_t name) const {
@@ -127,7 +126,8 @@ Class* TranslationHelper::LookupClassByKernelClass(int64_t name, bool required) 
   HashedCollection& cache = To<HashedCollection>(info_.classes_cache);
   if (const Value* known = Find(group_, cache, SmallInteger(name))) return &To<Class>(known[1]);
   Library* library = LookupLibraryByKernelLibrary(ParentOf(name), false);
-  Class* klass = library ? FindClass(group_, *library, ManglePrivateName(library, NameAt(name))) : nullptr;
+  Class* klass =
+      library ? FindClass(group_, *library, ManglePrivateName(library, NameAt(name))) : nullptr;
   if (klass) {
     if (klass->declaration.is_in_bytecode()) ClassFinalizer::LoadDeclaration(group_, *klass);
     Put(group_, cache, SmallInteger(name), klass->value());
