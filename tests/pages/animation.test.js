@@ -52,12 +52,14 @@ test('pseudo-elements move without a word', async () => {
   const { ctx } = await page(3);
   ctx.appendStyleSheet(`
     @keyframes slide { to { transform: translateX(100px) } }
+    @keyframes next { to { transform: translateX(100px) } }
     .a::before { content: ""; display: block; width: 50px; height: 50px; background-color: #f00;
                  animation: slide .1s linear forwards }`);
   heard.length = 0;
   el('view').setClass('a');
   await until(() => String(px(110, 10)) === String(RED), () => 'it never moves');
-  el('view', 'width:50px;height:50px;animation:slide .1s');
-  await until(() => heard.length === 2, () => `heard only ${heard}`);
-  eq(heard.map(([type]) => type), ['animationstart', 'animationend']);
+  // Whatever that one had to say would come before this one's words.
+  el('view', 'width:50px;height:50px;animation:next .1s');
+  await until(() => heard.some(([type, name]) => type === 'animationend' && name === 'next'), () => `heard only ${heard}`);
+  eq(heard.map(([type, name]) => [type, name]), [['animationstart', 'next'], ['animationend', 'next']]);
 });

@@ -28,8 +28,10 @@ test('a worklet that never returns holds no process', async () => {
   for (let i = 0; i < Number(process.env.TIMES ?? 3); ++i) {
     const { end, log } = await run(`${WORKLETS}
       start(1, () => {
-        ui(() => { while (true); });
-        setTimeout(process.exit, 50, 3);
+        ui(() => {
+          jsThis._closure.leave.__callAsync();
+          while (true);
+        }, { leave: () => setTimeout(process.exit, 50, 3) });
       });`);
     eq(end, 3, log);
   }
