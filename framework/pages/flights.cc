@@ -202,7 +202,7 @@ Rect Flights::BoxAt(const Flight& flight, double progress) const {
 // ---- Painting -------------------------------------------------------------------------------
 
 // The content covers the box and is cut there: a photo is cropped, never squeezed.
-void Flights::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
+void Flights::AddInFront(ui::Ref<ui::SceneBuilder> scene) const {
   if (card_) AddCard(scene);
   for (const Flight& flight : flights_) {
     const Size own = flight.shown->size();

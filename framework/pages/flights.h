@@ -95,7 +95,8 @@ class Flights final : public RenderObject, public PageListener {
 
   bool IsGone() const override { return flights_.empty() && !card_; }
   bool KeepsLayer() const override { return true; }
-  void AddLayers(ui::Ref<ui::SceneBuilder> scene) override;
+  // What flies is no child of it, so it doesn't hear of changes in there: nothing here is kept.
+  void AddInFront(ui::Ref<ui::SceneBuilder> scene) const override;
   bool HitTest(HitPath&, Point) const override { return false; }
 
  private:

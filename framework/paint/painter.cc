@@ -80,29 +80,23 @@ void Painter::Paint(RenderObject& child, Point place) {
   const Window::Deeper deeper(child.window());
   if (!deeper || child.IsGone()) return;
   const Point origin{origin_.x + place.x, origin_.y + place.y};
-  if (child.KeepsLayer()) {
-    child.kept_ = {};
-    return AddLayer(scene_, child, origin);
-  }
+  if (child.KeepsLayer()) return AddLayer(scene_, child, origin);
   Painter painter(scene_);
   painter.origin_ = origin;
   painter.is_in_kept_ = is_in_kept_;
   // What lies still beside a change is put together once; nothing in it by itself, for that would
   // make layers as deep as the tree.
-  if (is_in_kept_ || child.content_changed_ || !IsLarge(child)) {
-    child.kept_ = {};
-    return painter.PaintAll(child);
-  }
+  if (is_in_kept_ || child.content_changed_ || !IsLarge(child)) return painter.PaintAll(child);
   const HandleScope scope;
   if (!child.kept_.IsNull() && child.kept_at_.x == origin.x && child.kept_at_.y == origin.y) {
     return ui::SceneBuilder_addRetained(scene_, child.kept_);
   }
   const auto kept = ui::Make<ui::EngineLayer>();
   ui::SceneBuilder_pushOffset(scene_, kept, {0, 0});
-  child.kept_ = kept.value();
-  child.kept_at_ = origin;
   painter.is_in_kept_ = true;
   painter.PaintAll(child);
+  child.kept_ = kept.value();
+  child.kept_at_ = origin;
   ui::SceneBuilder_pop(scene_);
 }
 
@@ -111,7 +105,12 @@ void Painter::PaintAll(RenderObject& object) {
   renews_ = object.picture_changed_;
   object.picture_changed_ = false;
   // Who keeps a layer loses this mark only when the layer is made anew: a snapshot doesn't do that.
-  if (!object.KeepsLayer()) object.content_changed_ = false;
+  // Others are painted in turn as a part of their page, in flight and for snapshots: what was kept
+  // for one of these would miss a change that another one has shown.
+  if (!object.KeepsLayer()) {
+    object.content_changed_ = false;
+    object.content_ = object.kept_ = {};
+  }
   object.Paint(*this);
 }
 
@@ -139,9 +138,9 @@ void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Po
   if (object.content_changed_ || object.content_.IsNull()) {
     const auto content = ui::Make<ui::EngineLayer>();
     ui::SceneBuilder_pushOffset(scene, content, {0, 0});
-    object.content_ = content.value();
     object.content_changed_ = false;
     object.AddLayers(scene);
+    object.content_ = content.value();
     ui::SceneBuilder_pop(scene);
   } else {
     ui::SceneBuilder_addRetained(scene, object.content_);

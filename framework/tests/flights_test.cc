@@ -124,6 +124,54 @@ TEST(FlightsTest, AWorkletLeadsAndRemovedElementsFlyNoLonger) {
   EXPECT_EQ(kRed, window.At(30, 25));  // in its page, which lies below the other one
 }
 
+TEST(FlightsTest, AChangeIsSeenInFlightAndInThePage) {
+  constexpr uint32_t kGreen = 0xFF00FF00, kBlack = 0xFF000000;
+  const HeroProps props{.transition_on_gesture = true, .tag = "photo"};
+  Window window{1, 1, 375, 667};
+  HeroPage first(window, props, {10, 20, 40, 40}, kRed);
+  // Enough for the page to keep it beside what changes.
+  std::vector<std::unique_ptr<Element>> parts;
+  for (int i = 0; i < 40; ++i) {
+    parts.push_back(std::make_unique<Element>(window));
+    first.hero.content.Append(*parts.back());
+  }
+  window.Show(first.root);
+  window.Settle();
+
+  std::vector<std::unique_ptr<HeroPage>> opened;
+  const auto open_and_go_half_way_back = [&] {
+    opened.push_back(std::make_unique<HeroPage>(window, props, Rect{0, 300, 200, 100}, kBlue));
+    window.Show(opened.back()->root, RouteType::kNavigateTo, 1 + static_cast<int>(opened.size()));
+    window.Settle();
+    window.Point(ui::PointerPhase::kDown, 5, 600);
+    window.Point(ui::PointerPhase::kMove, 20, 600);
+    window.Point(ui::PointerPhase::kMove, 5 + 187.5, 600);
+    window.Frame();
+  };
+  const auto go_back = [&] {
+    window.Point(ui::PointerPhase::kMove, 370, 600);
+    window.Point(ui::PointerPhase::kUp, 370, 600);
+    window.Settle();
+  };
+  open_and_go_half_way_back();
+  EXPECT_EQ(kRed, window.At(65, 195));
+  go_back();
+  EXPECT_EQ(kRed, window.At(30, 40));
+
+  open_and_go_half_way_back();
+  first.hero.content.Color(kGreen);
+  window.Frame();
+  EXPECT_EQ(kGreen, window.At(65, 195));
+  go_back();
+  EXPECT_EQ(kGreen, window.At(30, 40));
+
+  first.hero.content.Color(kBlack);
+  window.Settle();
+  EXPECT_EQ(kBlack, window.At(30, 40));
+  open_and_go_half_way_back();
+  EXPECT_EQ(kBlack, window.At(65, 195));
+}
+
 struct OpenContainer : Element {
   explicit OpenContainer(Window& window) : Element(window), content(window) {
     content.Color(kRed).Width(100).Height(100);
