@@ -16,6 +16,8 @@ namespace framework {
 // above its start.
 class RenderScrollView final : public RenderObject, public DragTaker, public ScrollPartner {
  public:
+  static constexpr uint8_t kList = 2;  // the type whose rows are mounted late
+
   RenderScrollView(Peer peer, const ScrollViewProps& props, GestureRecognizers gestures,
                    const ScrollViewHandlers& handlers, RenderObject* refresher_header,
                    vm::Value children);

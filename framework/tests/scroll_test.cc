@@ -163,6 +163,21 @@ TEST_F(ScrollTest, PullingDownRefreshes) {
             std::vector(told.end() - 3, told.end()));
 }
 
+TEST_F(ScrollTest, TheRefresherLiesWhereReversedContentBegins) {
+  constexpr uint32_t kRed = 0xFFFF0000;
+  Scroller view(window_, {.reverse = true,
+                          .refresher_enabled = true,
+                          .refresher_default_style = 2,
+                          .refresher_background = Color(kRed)});
+  Show(view.Rows(10, 50));
+  window_.Call<Slot::kScrollViewSetRefresherTriggered>(view.content(), true);
+  window_.Settle();
+  EXPECT_EQ(kRed, window_.At(100, 360));
+  view.row(5).Height(10);
+  window_.Settle();
+  EXPECT_EQ(kRed, window_.At(100, 360));
+}
+
 TEST_F(ScrollTest, ASecondLevelOpensFurtherDown) {
   Scroller view(window_, {.refresher_enabled = true,
                           .two_level_enabled = true,
