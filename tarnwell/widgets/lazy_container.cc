@@ -30,6 +30,8 @@ List LazyMountableContainerWidget::LazyChildrenList() {
 
 void LazyMountableContainerWidget::FinalizeHandle() {
   if (children_list_) Dart_DeletePersistentHandle_DL(std::exchange(children_list_, nullptr));
+  // No more children will come: nobody is to wait for them.
+  for (const base::Closure& callback : std::exchange(waiting_callbacks_, {})) callback();
 }
 
 void LazyMountableContainerWidget::DidHandOverChildren() {

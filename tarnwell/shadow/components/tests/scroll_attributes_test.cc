@@ -173,6 +173,27 @@ TEST_F(ScrollAttributesTest, NewRowsAreLaidOutAheadOnceTheyAreMounted) {
   EXPECT_GT(calls.size(), 12u);
 }
 
+TEST_F(ScrollAttributesTest, NobodyWaitsForTheRowsOfAListThatHasLeft) {
+  const base::RefPtr<Node> made = Make("scrollview", "view");
+  auto& view = static_cast<ShadowNode&>(*made);
+  CallOf(view, "setAttribute", {"type", "custom"});
+  node().AppendChild(view);
+  base::RefPtr<Node> list = Make("listview", "list");
+  static_cast<ShadowNode&>(*list).AppendChild(static_cast<ShadowNode&>(*Make("view", "row")));
+  view.AppendChild(static_cast<ShadowNode&>(*list));
+  page.Update();
+  int runs = 0;
+  view.CallConcreteWidget<ScrollView>([&](ScrollView& widget) {
+    widget.RunNowOrOnIdleMountCompleted([&](ScrollView&) { ++runs; });
+  });
+  page.Update();
+  EXPECT_EQ(0, runs);
+  view.RemoveChild(static_cast<ShadowNode&>(*list));
+  list = nullptr;
+  page.Update();
+  EXPECT_EQ(1, runs);
+}
+
 // Who listens is settled when the widget is made, but for the three events of scrolling itself.
 TEST_F(ScrollAttributesTest, LateListenersHearOnlyOfScrolling) {
   struct Function final : binding::ScriptFunction {
