@@ -207,7 +207,9 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
 
   const auto alpha = static_cast<uint32_t>(std::lround(255 * std::clamp(opacity_, 0.f, 1.f)));
   builder->Save();
-  const engine::RRect shape = RoundedContent(style(), whole, content);
+  // A page that slides away may be painted after its document has gone, and the styles with it.
+  const engine::RRect shape =
+      chain() ? RoundedContent(style(), whole, content) : engine::RRect{content, {}};
   if (shape.radii == decltype(shape.radii)()) {
     builder->ClipRect(content);
   } else {

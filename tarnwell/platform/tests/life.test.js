@@ -1,5 +1,7 @@
 // Who keeps whom: a page keeps all that belongs to it, and nothing keeps a page that scripts have dropped.
 'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
 const test = require('node:test');
 const v8 = require('node:v8');
 const vm = require('node:vm');
@@ -61,6 +63,27 @@ test('what scripts drop goes', async () => {
   if (process.env.ASAN_OPTIONS) return;
   const more = process.memoryUsage().rss - after_five;
   ok(more < 30e6, `${more / 1e6} MB more`);
+});
+
+test('pictures of a page that is dropped are still painted', async () => {
+  const photo = path.join(__dirname, '../../../tests/pages/half.png');
+  const src = `data:image/png;base64,${fs.readFileSync(photo).toString('base64')}`;
+  const open = async (id) => {
+    const shown = await page(id);
+    el('image', 'width:100px;height:50px', undefined, { src });
+    await frame();
+    await sleep(60);
+    const late = el('view');
+    for (let i = 0; i < 20; ++i) el('image', 'width:100px;height:10px', late, { src });
+    await sleep(id % 6); // They are shown, but not painted yet.
+    shown.ctx = shown.root = shown.corner = null; // The harness holds the last one.
+  };
+  for (let id = 3000; id < 3006; ++id) {
+    await open(id);
+    await collect();
+  }
+  await page(3006);
+  await frame();
 });
 
 test('a pseudo-element is no child, and may outlive its element', async () => {
