@@ -72,6 +72,7 @@ void Activation::Resume() {
   f[-3] = state->bytecode;
   f[0] = state->value();
   sp = std::copy_n(kept.data(), kept.length(), f + 1) - 1;
+  state->frame = Value();  // until it waits again
   pc = code.instructions + state->pc;
   descriptor = nullptr;
   if (is_error) Raise(NewUnhandledException(isolate, result, stack_trace));

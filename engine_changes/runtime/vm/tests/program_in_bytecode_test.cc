@@ -231,6 +231,10 @@ TEST_F(ProgramInBytecodeTest, AFunctionWaits) {
   };
   write("patient", true);
   write("plain", false);
+  F& own_state = library.Function("ownState");
+  own_state.flags |= F::kAsync;
+  own_state.code.EntrySuspendableOptional(0, 0, 0).CheckStack(0).PushNull().Suspend(0).Drop1();
+  own_state.code.Push(0).SuspendableReturnTOS(0);
   // Functions that yield wait with other operands.
   F& generator = library.Function("generator");
   generator.code.EntrySuspendableOptional(0, 0, 0).PushNull().Suspend(1).ReturnTOS();
@@ -247,6 +251,13 @@ TEST_F(ProgramInBytecodeTest, AFunctionWaits) {
   EXPECT_EQ("1 511", state_of(Call(extra, "patient", {one, broken})));
   EXPECT_EQ("1 13", state_of(Call(extra, "plain", {one, Int(2)})));
   EXPECT_EQ("2 500", state_of(Call(extra, "plain", {one, broken})));
+  const Dart_Handle ended = [&] {
+    const Dart_Handle result = Call(extra, "ownState");
+    vm::ProgramEntry entry;
+    return entry.Return(vm::To<vm::Future>(vm::ValueOf(result)).result);
+  }();
+  EXPECT_THAT(Text(Call(ended, "_internalBytecodeResume", {Int(1)})),
+              HasSubstr("Only a function that waits can go on."));
   EXPECT_DEATH(Call(extra, "generator"), "unimplemented code");
 }
 
