@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/vm/lib/core_library.h"
+#include "engine/vm/lib/list.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
 
@@ -214,9 +215,7 @@ Library& ImageBuilder::BuildLibrary(std::string_view url, Class& top_level,
 // ---- Helpers --------------------------------------------------------------------------------
 
 Value ImageBuilder::NewArray(std::span<const Value> elements) {
-  Array& array = group_.heap.NewArray(elements.size());
-  std::ranges::copy(elements, array.data());
-  return array.value();
+  return NewArrayOf(group_.heap, elements).value();
 }
 
 uint32_t ImageBuilder::ClassIdOf(ClassRef klass) const {

@@ -28,6 +28,18 @@ constexpr auto kInternalPrograms = [] {
   return programs;
 }();
 
+Bytecode& NewInternalBytecode(Heap& heap, const InterpreterGroup& data, int program, Value pool) {
+  Bytecode& bytecode = heap.New<Bytecode>();
+  bytecode.instructions = kInternalPrograms[program].data();
+  bytecode.instructions_size = 2;
+  bytecode.instructions_binary_offset = -1;
+  bytecode.greatest_depth = 1;
+  bytecode.object_pool = pool;
+  bytecode.exception_handlers = data.empty_handlers;
+  bytecode.pc_descriptors = data.empty_descriptors;
+  return bytecode;
+}
+
 }  // namespace
 
 void KernelFatal(const char* format, ...) {
@@ -79,20 +91,10 @@ InterpreterGroup::InterpreterGroup(IsolateGroup& group) : group_(group) {
                                 empty_handlers, empty_descriptors};
   for (int i = 0; i < kInternals; ++i) {
     if (kFirstInternal + i == kVMInternal_ImplicitSetter) continue;
-    Bytecode& bytecode = group.heap.New<Bytecode>();
-    bytecode.instructions = kInternalPrograms[i].data();
-    bytecode.instructions_size = 2;
-    bytecode.instructions_binary_offset = -1;
-    bytecode.greatest_depth = 1;
-    bytecode.object_pool = empty_pool;
-    bytecode.exception_handlers = empty_handlers;
-    bytecode.pc_descriptors = empty_descriptors;
-    stubs[i] = &bytecode;
-    objects.push_back(bytecode.value());
+    stubs[i] = &NewInternalBytecode(group.heap, *this, i, empty_pool);
+    objects.push_back(stubs[i]->value());
   }
-  Array& kept = group.heap.NewArray(objects.size());
-  std::copy(objects.begin(), objects.end(), kept.data());
-  group.interpreter_objects = kept.value();
+  group.interpreter_objects = NewArrayOf(group.heap, objects).value();
 }
 
 Function& InterpreterGroup::ResumeFunction() {
@@ -111,16 +113,8 @@ Function& InterpreterGroup::ResumeFunction() {
 
 Bytecode& CreateVMInternalBytecode(IsolateGroup& group, int opcode, Value object_pool) {
   if (opcode < kFirstInternal || opcode >= kFirstInternal + kInternals) Fatal(kUnreachableCode);
-  const InterpreterGroup& data = InterpreterGroup::Of(group);
-  Bytecode& bytecode = group.heap.New<Bytecode>();
-  bytecode.instructions = kInternalPrograms[opcode - kFirstInternal].data();
-  bytecode.instructions_size = 2;
-  bytecode.instructions_binary_offset = -1;
-  bytecode.greatest_depth = 1;
-  bytecode.object_pool = object_pool;
-  bytecode.exception_handlers = data.empty_handlers;
-  bytecode.pc_descriptors = data.empty_descriptors;
-  return bytecode;
+  return NewInternalBytecode(group.heap, InterpreterGroup::Of(group), opcode - kFirstInternal,
+                             object_pool);
 }
 
 void AttachBytecode(IsolateGroup& group, Function& function, Bytecode& bytecode) {

@@ -85,15 +85,16 @@ struct InterpreterGroup {
   Value empty_pool;
   Value empty_handlers;
   Value empty_descriptors;
-  std::map<std::array<uintptr_t, 5>, std::shared_ptr<void>> native_callbacks;  // see ffi.cc
-  Value call_name;                                                             // "call"
-  Value equality_name;                                                         // "=="
+  Value call_name;      // "call"
+  Value equality_name;  // "=="
 
   // With a waiting function's SuspendState as its receiver it goes on with it. Its arguments are
   // those of whoever listens to a future: the value, or the error and its stack trace.
   Function& ResumeFunction();
 
   LookupCache lookup_cache;
+  // The functions that C code can call, see ffi.cc.
+  std::map<std::array<uintptr_t, 5>, std::shared_ptr<void>> native_callbacks;
 
  private:
   IsolateGroup& group_;

@@ -36,9 +36,7 @@ bool Activation::Suspend(bool returns) {
     state->function = f[-4];
     state->bytecode = f[-3];
     const Value awaited = Pop();
-    Array& kept = group.heap.NewArray(sp - f);
-    std::copy(f + 1, sp + 1, kept.data());
-    state->frame = kept.value();
+    state->frame = NewArrayOf(group.heap, {f + 1, sp + 1}).value();
     state->pc = OffsetOf(pc);
 
     auto* future = As<Future>(awaited);
