@@ -196,10 +196,7 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
     StartAnimating();
   }
   void SpringTo(double share, double speed) {
-    const double height = size().height, way = (share - share_) * height;
-    const double most = framework::kSpring * std::abs(way);
-    spring_ = Spring{share_ * height, share * height,
-                     speed * way > 0 ? std::clamp(speed, -most, most) : 0};
+    spring_ = Spring::Within(share_ * size().height, share * size().height, speed);
     Begin(kSpring);
   }
   void MoveTo(double share) {

@@ -244,11 +244,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     started_.reset();
     StartAnimating();
   }
-  // A first speed of at most that of the spring never takes it past its end.
   void SpringTo(int page, double speed, PageSource source) {
-    const double way = RestOf(page) - offset_;
-    const double most = kSpring * std::abs(way);
-    spring_ = Spring{offset_, RestOf(page), speed * way > 0 ? std::clamp(speed, -most, most) : 0};
+    spring_ = Spring::Within(offset_, RestOf(page), speed);
     easing_ = nullptr;
     Begin(page, source);
   }

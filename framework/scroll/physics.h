@@ -72,6 +72,11 @@ struct Spring {
     return std::abs(distance * fading) < kAtRest &&
            std::abs((Pace() - kSpring * distance) * fading) < kSpring * kAtRest;
   }
+  // One that never goes past its end, whatever speed the finger has given it.
+  static Spring Within(double from, double to, double speed) {
+    const double way = to - from, most = kSpring * std::abs(way);
+    return {from, to, speed * way > 0 ? std::clamp(speed, -most, most) : 0};
+  }
 
  private:
   double Pace() const { return speed + kSpring * (from - to); }
