@@ -14,10 +14,6 @@ namespace {
 
 constexpr size_t kMostWords = 60000;  // an object's header tells its size up to there
 
-KernelProgramInfo& InfoOf(const Class& klass) {
-  return To<KernelProgramInfo>(To<Script>(klass.script).info);
-}
-
 void CompleteOne(IsolateGroup& group, Class& klass) {
   klass.state = Class::State::kCompleting;
   try {
@@ -37,7 +33,7 @@ void CompleteOne(IsolateGroup& group, Class& klass) {
       klass.type_argument_count = klass.own_type_parameters;
     }
     if (klass.declaration.is_in_bytecode()) {
-      kernel::BytecodeReaderHelper helper(group, InfoOf(klass));
+      kernel::BytecodeReaderHelper helper(group, kernel::InfoOf(klass));
       helper.reader().set_offset(klass.declaration.offset());
       helper.ReadMembers(klass, false);
       ClassFinalizer::LayOut(group, klass);

@@ -25,10 +25,6 @@ enum ProcedureFlag : int64_t {
 enum ConstructorFlag : int64_t { kConstConstructor = 1, kExternalConstructor = 2 };
 enum ProcedureKind : int64_t { kMethod, kGetter, kSetter, kOperator, kFactory };
 
-KernelProgramInfo& InfoOf(const Class& klass) {
-  return To<KernelProgramInfo>(To<Script>(klass.script).info);
-}
-
 }  // namespace
 
 LibraryIndex::LibraryIndex(Reader kernel, int64_t end)
@@ -279,9 +275,7 @@ void KernelClassLoader::ReadProcedure(ClassMembers& members) {
 
 ParameterCovariance ReadParameterCovariance(IsolateGroup& group, Function& function) {
   enum Flag : int64_t { kGenericCovariantImpl = 0x10, kCovariant = 0x80 };  // of a variable
-  const Value script =
-      function.script.IsNull() ? To<Class>(function.owner).script : function.script;
-  KernelProgramInfo& info = To<KernelProgramInfo>(To<Script>(script).info);
+  KernelProgramInfo& info = InfoOf(function);
   if (function.declaration.is_in_bytecode()) {
     return BytecodeReaderHelper(group, info).ReadParameterCovariance(function);
   }

@@ -14,20 +14,6 @@
 using enum vm::KernelBytecode::Opcode;
 
 namespace vm::kernel {
-namespace {
-
-KernelProgramInfo& InfoOf(Value script) {
-  auto* declared = As<Script>(script);
-  auto* info = declared ? As<KernelProgramInfo>(declared->info) : nullptr;
-  if (!info) RaiseCompilationError("Code was declared by a script without a kernel.");
-  return *info;
-}
-
-KernelProgramInfo& InfoOf(const Function& function) {
-  return InfoOf(function.script.IsNull() ? To<Class>(function.owner).script : function.script);
-}
-
-}  // namespace
 
 // ---- Libraries ------------------------------------------------------------------------------
 
@@ -246,7 +232,7 @@ Value BytecodeReaderHelper::ReadAnnotations(int64_t offset) {
 // ---- The entry points -----------------------------------------------------------------------
 
 void BytecodeReader::LoadClassDeclaration(IsolateGroup& group, Class& klass) {
-  BytecodeReaderHelper helper(group, InfoOf(klass.script));
+  BytecodeReaderHelper helper(group, InfoOf(klass));
   helper.reader().set_offset(klass.declaration.offset());
   helper.ReadClassDeclaration(klass);
 }

@@ -47,6 +47,23 @@ Class& NewClass(IsolateGroup& group, Library& library, Value name) {
   return klass;
 }
 
+namespace {
+
+KernelProgramInfo& InfoOf(Value script) {
+  auto* declared = As<Script>(script);
+  auto* info = declared ? As<KernelProgramInfo>(declared->info) : nullptr;
+  if (!info) RaiseCompilationError("Code was declared by a script without a kernel.");
+  return *info;
+}
+
+}  // namespace
+
+KernelProgramInfo& InfoOf(const Class& klass) { return InfoOf(klass.script); }
+
+KernelProgramInfo& InfoOf(const Function& function) {
+  return function.script.IsNull() ? InfoOf(To<Class>(function.owner)) : InfoOf(function.script);
+}
+
 void RaiseUnsupportedImport(std::string_view url) {
   RaiseCompilationError("import of " + std::string(url) +
                         " is not supported in the current Dart runtime");

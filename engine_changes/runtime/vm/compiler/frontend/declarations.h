@@ -18,6 +18,10 @@ Library& FindOrAddLibrary(IsolateGroup& group, KernelProgramInfo& info, Value ur
 // In no list of the library yet.
 Class& NewClass(IsolateGroup& group, Library& library, Value name);
 
+// The kernel that declares it.
+KernelProgramInfo& InfoOf(const Class& klass);
+KernelProgramInfo& InfoOf(const Function& function);
+
 [[noreturn]] void RaiseUnsupportedImport(std::string_view url);
 
 // By parameter, the receiver included: which of them the function itself checks, so that a dynamic
