@@ -14,6 +14,7 @@ void SyncStyleCommand::Merge(SyncStyleCommand newer) {
   base = std::move(newer.base);
   mutation |= newer.mutation;
   first_write = std::min(first_write, newer.first_write);
+  chain = std::move(newer.chain);
   if (declaration && newer.declaration) {
     declaration->MergeDeclaration(*newer.declaration);
   } else if (newer.declaration) {

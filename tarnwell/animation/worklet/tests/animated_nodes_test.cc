@@ -80,6 +80,19 @@ TEST_F(AnimatedNodesTest, ScriptsOverruleOlderWorklets) {
   EXPECT_FALSE(box_.style_data.computed->declared().Has(CSSPropertyID::kWidth));
 }
 
+// It gets other widgets there.
+TEST_F(AnimatedNodesTest, AnElementThatMovesIntoATextIsHeardOf) {
+  SyncStyleCommand command = Write("height:30px");
+  const auto text = base::MakeRefCounted<ShadowNode>(page_.tree(), ShadowNodeType::kText,
+                                                     base::AtomString::FromUtf8("text"));
+  page_.root().AppendChild(*text);
+  page_.Move(box_, *text, nullptr);
+  page_.Update();
+  command.Merge(Write("width:30px"));
+  HandOver(command);
+  EXPECT_EQ(DocumentWidth(), 30);
+}
+
 TEST_F(AnimatedNodesTest, LengthsReferToElementAndPage) {
   page_.SetStyle(*page_.tree().page_root(), "font-size:32px");
   page_.SetStyle(box_, "width:10px; font-size:20px");
