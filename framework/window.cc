@@ -132,9 +132,9 @@ void Window::BeginFrame(TimePoint time) {
   is_in_frame_ = true;
   std::vector<RenderObject*> due = std::exchange(animated_, {});
   for (RenderObject* object : due) object->is_animated_ = false;
-  // What is due a moment later has its turn now: its own frame would come too soon after this one.
-  const TimePoint latest = std::max(time, TimePoint::Now());
-  const auto waits = [&](const Waiting& waiting) { return waiting.time > latest; };
+  // By the clock. A frame's time lies ahead of it, and who is woken early finds nothing due.
+  const TimePoint clock = TimePoint::Now();
+  const auto waits = [&](const Waiting& waiting) { return waiting.time > clock; };
   const auto first_due = std::ranges::partition(waiting_, waits).begin();
   for (auto at = first_due; at != waiting_.end(); ++at) due.push_back(at->object);
   waiting_.erase(first_due, waiting_.end());

@@ -426,7 +426,7 @@ bool RenderScrollView::Animate(TimePoint now) {
     if (header->HasNews()) header->Tell();
   }
   const bool has_more_to_tell = refresher_.Tell();
-  LightDots(now);
+  LightDots();
   const bool goes_on = x_.IsMoving() || y_.IsMoving() || std::exchange(was_led_, false);
   if (is_moving_ && !goes_on && !x_.IsHeld() && !y_.IsHeld()) {
     is_moving_ = false;
@@ -803,7 +803,8 @@ void RenderScrollView::PlaceHeader() {
 }
 
 // One after the other, as long as one sees them.
-void RenderScrollView::LightDots(TimePoint now) {
+void RenderScrollView::LightDots() {
+  const TimePoint now = TimePoint::Now();  // as alarms go
   const bool are_lit = refresher_.IsRefreshing() && !header_ && shown_.y < 0;
   if (are_lit && lit_dot_ >= 0 && now < next_dot_) return;
   const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;

@@ -116,7 +116,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   // What scrolls without a finger, and stands outside, comes back.
   void ComeBack();
   void PlaceHeader();
-  void LightDots(TimePoint now);
+  void LightDots();
   void SetPulls();
   // All but the refresher's header.
   RenderObject* first_row() const {

@@ -8,7 +8,7 @@ namespace framework {
 
 namespace {
 
-constexpr double kFades = 0.2;  // seconds
+constexpr double kFades = 0.2, kMoment = 0.1;  // seconds
 constexpr double kWidth = 3, kFromEdge = 2, kLeastLength = 24;
 constexpr float kDark = 0.35f;  // black
 
@@ -30,8 +30,10 @@ bool ScrollBar::Animate(bool moves, TimePoint now) {
     opacity_ = 1;
     return false;
   }
-  if (!IsSeen() || now - moved_ < kStays) return false;
+  if (!IsSeen()) return false;
   const double fading = std::chrono::duration<double>(now - moved_ - kStays).count();
+  // The time of the frame that an alarm brings may lie a moment before it.
+  if (fading < 0) return fading > -kMoment;
   opacity_ = static_cast<float>(std::max(0.0, 1 - fading / kFades));
   return true;
 }

@@ -138,7 +138,6 @@ TEST_F(GestureTest, ATapWaitsForADoubleTap) {
   Leave(180, 230);
   window.Settle();
 
-  window.gesture_reports.clear();
   // The second one isn't on who waits for it.
   window.gesture_reports.clear();
   root.Gestures({{1, kTap, "1"}});
@@ -274,6 +273,23 @@ TEST_F(GestureTest, WhatTheyTell) {
   EXPECT_NEAR(2, last(1).values[6], 1e-9);
   Leave(101, 150, 2);
   EXPECT_EQ("0123", StatesOf(1));
+}
+
+// Each frame's time lies ahead of the clock: that is when people see it.
+TEST_F(GestureTest, FramesMeanwhileDoNotLoseALongPress) {
+  Show();
+  box.Gestures({{1, kLongPress, "1"}});
+  Press(50, 50);
+  const auto end = base::TimePoint::Now() + 520ms;
+  uint32_t color = 0xFF000000;
+  for (bool is_last = false; !is_last;) {
+    is_last = base::TimePoint::Now() > end;
+    std::this_thread::sleep_for(4ms);
+    rest.Color(++color);
+    window.now = base::TimePoint::Now();  // and 16 ms
+    window.Frame();
+  }
+  EXPECT_EQ("01", StatesOf(1));
 }
 
 TEST_F(GestureTest, FingersOnOtherElementsAreOnTheirOwn) {

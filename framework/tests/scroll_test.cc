@@ -1,5 +1,6 @@
 #include <cstdio>
 #include <deque>
+#include <thread>
 
 #include "framework/tests/host.h"
 
@@ -132,6 +133,7 @@ TEST_F(ScrollTest, ABarShowsThePlaceAsLongAsItMoves) {
             (std::vector<uint32_t>{bar(48), bar(54), bar(245), bar(254)}));
   LetGo();
   EXPECT_EQ(166u, bar(100));
+  std::this_thread::sleep_for(std::chrono::milliseconds(620));  // alarms go by the real clock
   for (int i = 0; i < 60; ++i) window_.Frame();
   EXPECT_EQ(255u, bar(100));
 }
