@@ -43,6 +43,17 @@ double Growth(double before, double now) {
   return std::max(std::abs(now), kLeastSpan) / std::max(std::abs(before), kLeastSpan);
 }
 
+template <typename Fingers>
+Point CentreOf(const Fingers& fingers) {
+  const auto count = static_cast<double>(fingers.size());
+  Point centre{};
+  for (const auto& finger : fingers) {
+    centre.x += finger.place.x / count;
+    centre.y += finger.place.y / count;
+  }
+  return centre;
+}
+
 RuntimeHandle* Runtime() { return Window::Current().runtime(); }
 
 }  // namespace
@@ -145,11 +156,7 @@ void Contestant::Lift(int32_t id, Point place) {
   const auto finger = std::ranges::find(fingers_, id, &Finger::id);
   if (finger == fingers_.end()) return;
   if (stage != Stage::kOut) Shift(*finger, place);
-  centre_ = {};
-  for (const Finger& other : fingers_) {
-    centre_.x += other.place.x / static_cast<double>(fingers_.size());
-    centre_.y += other.place.y / static_cast<double>(fingers_.size());
-  }
+  centre_ = CentreOf(fingers_);
   fingers_.erase(finger);
 }
 
@@ -187,14 +194,7 @@ Drag Contestant::ToDrag(TimePoint time) const {
 }
 
 GestureEvent Contestant::EventOf(uint32_t type, State state, TimePoint time) const {
-  Point place = centre_;
-  if (!fingers_.empty()) {
-    place = {};
-    for (const Finger& finger : fingers_) {
-      place.x += finger.place.x / static_cast<double>(fingers_.size());
-      place.y += finger.place.y / static_cast<double>(fingers_.size());
-    }
-  }
+  const Point place = fingers_.empty() ? centre_ : CentreOf(fingers_);
   const Point velocity = Velocity(time), news = Difference(way_, told_);
   GestureEvent event{static_cast<int32_t>(state), static_cast<int32_t>(fingers_.size()), {}};
   const auto set = [&](std::initializer_list<double> values) {

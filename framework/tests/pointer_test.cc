@@ -5,6 +5,25 @@ namespace {
 
 using Phase = ui::PointerPhase;
 
+// The outer one has 100 x 100 points, and more below the inner one.
+struct ScrollersInEachOther {
+  ScrollersInEachOther(float inner_height, float content_height) {
+    root.Width(100).Height(100);
+    root.Append(outer.Width(100).Height(100).Scrolls());
+    outer.Append(inner.Width(100).Height(inner_height).Scrolls());
+    outer.Append(below.Width(100).Height(300));
+    inner.Append(tall.Width(100).Height(content_height));
+    window.Show(root);
+    window.Settle();
+  }
+  float Scrolled(Element& element) {
+    return window.Call<Slot::kScrollViewGetScrollPosition>(element.content()).scroll_top;
+  }
+
+  Window window;
+  Element root{window}, outer{window}, inner{window}, tall{window}, below{window};
+};
+
 // Fingers stay with the element on which they went down.
 TEST(PointerTest, AFingerKeepsItsTarget) {
   Window window(1, 2);
@@ -74,15 +93,8 @@ TEST(PointerTest, WordsAreTouchedAsTheirSpan) {
 }
 
 TEST(PointerTest, AMouseMovesOverElementsAndTurnsItsWheel) {
-  Window window;
-  Element root(window), outer(window), inner(window), tall(window), below(window);
-  root.Width(100).Height(100);
-  root.Append(outer.Width(100).Height(100).Scrolls());
-  outer.Append(inner.Width(100).Height(50).Scrolls());
-  outer.Append(below.Width(100).Height(300));
-  inner.Append(tall.Width(100).Height(80));
-  window.Show(root);
-  window.Settle();
+  ScrollersInEachOther scrollers(50, 80);
+  auto& [window, root, outer, inner, tall, below] = scrollers;
   window.Point(Phase::kHover, 30, 70);
   ASSERT_EQ(1u, window.mouse.size());
   EXPECT_EQ(&below, window.mouse[0].target);
@@ -93,10 +105,7 @@ TEST(PointerTest, AMouseMovesOverElementsAndTurnsItsWheel) {
   const auto turn = [&](double way) {
     window.Wheel(50, 10, way);
     window.Settle();
-    const auto scrolled = [&](Element& element) {
-      return window.Call<Slot::kScrollViewGetScrollPosition>(element.content()).scroll_top;
-    };
-    return std::pair(scrolled(inner), scrolled(outer));
+    return std::pair(scrollers.Scrolled(inner), scrollers.Scrolled(outer));
   };
   EXPECT_EQ(turn(20), std::pair(20.f, 0.f));
   EXPECT_EQ(turn(20), std::pair(30.f, 0.f));
@@ -163,18 +172,9 @@ TEST(PointerTest, TheTopmostVisiblePartIsHit) {
 }
 
 TEST(PointerTest, AnInnerScrollerGoesFirst) {
-  Window window;
-  Element root(window), outer(window), inner(window), tall(window), below(window);
-  root.Width(100).Height(100);
-  root.Append(outer.Width(100).Height(100).Scrolls());
-  outer.Append(inner.Width(100).Height(100).Scrolls());
-  outer.Append(below.Width(100).Height(300));
-  inner.Append(tall.Width(100).Height(250));
-  window.Show(root);
-  window.Settle();
-  const auto scrolled = [&](Element& element) {
-    return window.Call<Slot::kScrollViewGetScrollPosition>(element.content()).scroll_top;
-  };
+  ScrollersInEachOther scrollers(100, 250);
+  auto& [window, root, outer, inner, tall, below] = scrollers;
+  const auto scrolled = [&](Element& element) { return scrollers.Scrolled(element); };
   const auto drag = [&](double way) {
     window.Point(Phase::kDown, 50, 95);
     for (int i = 1; i <= 10; ++i) {
