@@ -54,7 +54,7 @@ class V8ScriptCall final : public binding::ScriptCall {
     value = ToUtf8(isolate(), text);
   }
   void Read(int index, binding::PlainJSValue& value) override {
-    value = ToPlain(data_, info[index], Numbers::kFloat);
+    value = ToPlain(data_, info[index]);
   }
   void Read(int index, binding::ScriptFunctionPtr& value) override {
     if (!info[index]->IsNullOrUndefined()) {

@@ -1,5 +1,7 @@
 #include "tarnwell/jsbinding/global_bindings.h"
 
+#include <tuple>
+
 #include "tarnwell/animation/worklet/binding/worklet_binding.h"
 #include "tarnwell/base/build_info.h"
 #include "tarnwell/base/logging.h"
@@ -61,8 +63,9 @@ void SetupBindings(Runtime& runtime, IsolateData& data) {
   data.worklets =
       std::make_shared<WorkletBridge>(data, runtime.worklet_environment(), /*is_ui=*/false);
 
+  const v8::TryCatch ignore(isolate);  // The host may have an object of its own that refuses.
   const auto set = [&](v8::Local<v8::Object> object, const char* name, v8::Local<v8::Value> value) {
-    object->Set(context, FromUtf8(isolate, name), value).Check();
+    return object->CreateDataProperty(context, FromUtf8(isolate, name), value).FromMaybe(false);
   };
   set(context->Global(), "_WORKLET", v8::False(isolate));
 
@@ -70,25 +73,33 @@ void SetupBindings(Runtime& runtime, IsolateData& data) {
   const auto name = FromUtf8(isolate, "TarnwellGlobal");
   const bool exists =
       context->Global()->Get(context, name).ToLocal(&existing) && existing->IsObject();
-  const auto global = exists ? existing.As<v8::Object>() : v8::Object::New(isolate);
+  auto global = exists ? existing.As<v8::Object>() : v8::Object::New(isolate);
 
   const auto nothing = v8::Function::New(context, [](const auto&) {}).ToLocalChecked();
-  set(global, "requestGarbageCollectionForTesting", nothing);
+  if (!set(global, "requestGarbageCollectionForTesting", nothing)) {
+    // Frozen: ours stands in front of it, and what it has can still be read.
+    global = v8::Object::New(isolate);
+    global->SetPrototype(context, existing).Check();
+    set(global, "requestGarbageCollectionForTesting", nothing);
+  }
   set(global, "userAgent", FromUtf8(isolate, base::kUserAgent));
   set(global, "features",
       ToV8(data, PlainJSValue::Object{{"eventDefaultPrevented", 1}, {"contextOperation", 1}}));
-  set(context->Global(), "TarnwellGlobal", global);
+  std::ignore = context->Global()->Set(context, name, global);  // A `var` can't be made anew.
 
   for (const GlobalMember& member : kGlobalMembers) {
     set(global, member.constructor_name, data.ConstructorOf(member.script_class));
     if (member.make) set(global, member.instance_name, data.ObjectOf(*member.make(runtime)));
   }
 
-  const auto worklets =
-      global->Get(context, FromUtf8(isolate, "workletModule")).ToLocalChecked().As<v8::Object>();
+  v8::Local<v8::Value> worklets;
+  if (!global->Get(context, FromUtf8(isolate, "workletModule")).ToLocal(&worklets) ||
+      !worklets->IsObject()) {
+    return;
+  }
   for (const ScriptClass* shared : {&MutableValueBinding::kClass, &RemoteObjectBinding::kClass,
                                     &FrozenObjectBinding::kClass, &HostFunctionBinding::kClass}) {
-    set(worklets, shared->name, data.ConstructorOf(*shared));
+    set(worklets.As<v8::Object>(), shared->name, data.ConstructorOf(*shared));
   }
 }
 

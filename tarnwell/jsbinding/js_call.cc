@@ -152,7 +152,7 @@ std::optional<binding::PlainJSValue> JSCompanion::CallForValue(
     return std::nullopt;
   }
   if (IsByTheWay(kept_.data(), value)) return binding::PlainJSValue();
-  return ToPlain(kept_.data(), value, Numbers::kDouble);
+  return ToPlain(kept_.data(), value);
 }
 
 }  // namespace tarnwell::qp

@@ -20,17 +20,15 @@ constexpr int kMaxValues = 1'000'000;
 
 class Reader {
  public:
-  Reader(IsolateData& data, Numbers numbers)
-      : data_(data), isolate_(data.isolate()), context_(data.context()), numbers_(numbers) {}
+  explicit Reader(IsolateData& data)
+      : data_(data), isolate_(data.isolate()), context_(data.context()) {}
 
   PlainJSValue Read(v8::Local<v8::Value> value, int depth) {
     if (--values_left_ < 0 || depth > kMaxDepth || value->IsNullOrUndefined()) return {};
     if (value->IsBoolean()) return value->IsTrue();
     if (value->IsNumber() || value->IsNumberObject()) {
       const v8::Maybe<double> number = value->NumberValue(context_);
-      if (number.IsNothing()) return {};
-      return numbers_ == Numbers::kFloat ? static_cast<float>(number.FromJust())
-                                         : number.FromJust();
+      return number.IsNothing() ? PlainJSValue() : number.FromJust();
     }
     if (value->IsString() || value->IsStringObject()) {
       v8::Local<v8::String> text;
@@ -97,7 +95,6 @@ class Reader {
   IsolateData& data_;
   v8::Isolate* const isolate_;
   const v8::Local<v8::Context> context_;
-  const Numbers numbers_;
   int values_left_ = kMaxValues;
 };
 
@@ -149,10 +146,10 @@ struct Writer {
 
 }  // namespace
 
-PlainJSValue ToPlain(IsolateData& data, v8::Local<v8::Value> value, Numbers numbers) {
+PlainJSValue ToPlain(IsolateData& data, v8::Local<v8::Value> value) {
   const v8::HandleScope scope(data.isolate());
   const v8::TryCatch ignore(data.isolate());
-  return Reader(data, numbers).Read(value, 0);
+  return Reader(data).Read(value, 0);
 }
 
 v8::Local<v8::Value> ToV8(IsolateData& data, const PlainJSValue& value) {

@@ -13,9 +13,7 @@
 // Between V8's values and ours. Nothing here throws, and no script's exception is left pending.
 namespace tarnwell::qp {
 
-// Attributes of elements have the precision of a float.
-enum class Numbers : uint8_t { kFloat, kDouble };
-binding::PlainJSValue ToPlain(IsolateData& data, v8::Local<v8::Value> value, Numbers numbers);
+binding::PlainJSValue ToPlain(IsolateData& data, v8::Local<v8::Value> value);
 v8::Local<v8::Value> ToV8(IsolateData& data, const binding::PlainJSValue& value);
 
 std::string ToUtf8(v8::Isolate* isolate, v8::Local<v8::String> text);

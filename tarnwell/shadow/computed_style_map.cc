@@ -93,6 +93,7 @@ void SerializeComputedStyleAsync(ShadowNode& node,
   for (const auto& [name, id] : css_camel_case_property_map()) {
     if (!ComesFromLayout(name)) result.emplace_back(name, ValueOf(id, *style));
   }
+  if (!node.HasLayoutNode()) return callback(std::move(result));
   node.OnLatestLayoutMetricsAvailable(
       [result = std::move(result), callback = std::move(callback)](const auto& metrics) mutable {
         for (size_t i = 0; i < kLayoutNames.size(); ++i) {

@@ -17,8 +17,7 @@ uint32_t UnsignedOf(const PlainJSValue& value) {
 }
 
 std::string TextOf(const PlainJSValue& value) {
-  const std::string* text = value.As<std::string>();
-  return text ? *text : std::string();
+  return value.As<std::monostate>() ? std::string() : value.ToText();
 }
 
 // Elements that are no objects are skipped.

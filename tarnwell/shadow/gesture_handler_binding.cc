@@ -1,6 +1,5 @@
 #include "tarnwell/shadow/gesture_handler_binding.h"
 
-#include <charconv>
 #include <string>
 #include <utility>
 #include <vector>
@@ -11,30 +10,18 @@ namespace tarnwell::binding {
 
 namespace {
 
-// As scripts make a text of it, so that 1 and "1" are the same tag.
-std::string TagOf(const PlainJSValue& value) {
-  if (const std::string* text = value.As<std::string>()) return *text;
-  if (const bool* boolean = value.As<bool>()) return *boolean ? "true" : "false";
-  if (const double* number = value.As<double>()) {
-    char text[400];
-    const auto end =
-        std::to_chars(text, std::end(text), static_cast<float>(*number), std::chars_format::fixed)
-            .ptr;
-    return {text, end};
-  }
-  return value.As<std::monostate>() ? "undefined" : "[object Object]";
-}
-
+// Tags are texts: 1 and "1" are the same.
 std::vector<std::string> SimultaneousHandlersOf(const PlainJSValue& configuration) {
   std::vector<std::string> tags;
   if (const auto* list = configuration["simultaneousHandlers"].As<PlainJSValue::Array>()) {
-    for (const PlainJSValue& tag : *list) tags.push_back(TagOf(tag));
+    for (const PlainJSValue& tag : *list) tags.push_back(tag.ToText());
   }
   return tags;
 }
 
 GestureHandlerInfo InfoOf(uint32_t id, uint32_t type, const PlainJSValue& configuration) {
-  GestureHandlerInfo info{type, TagOf(configuration["tag"]), SimultaneousHandlersOf(configuration)};
+  GestureHandlerInfo info{type, configuration["tag"].ToText(),
+                          SimultaneousHandlersOf(configuration)};
   if (info.tag.empty()) info.tag = std::to_string(id);
   return info;
 }

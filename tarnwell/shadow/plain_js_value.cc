@@ -3,7 +3,9 @@
 #include <locale.h>
 #include <stdlib.h>
 
+#include <charconv>
 #include <cmath>
+#include <iterator>
 
 namespace tarnwell::binding {
 
@@ -32,6 +34,16 @@ double PlainJSValue::ToNumber() const {
     return NumberAtStartOf(text->Utf8().c_str());
   }
   return 0;
+}
+
+std::string PlainJSValue::ToText() const {
+  if (const std::string* text = As<std::string>()) return *text;
+  if (const bool* boolean = As<bool>()) return *boolean ? "true" : "false";
+  if (const double* number = As<double>()) {
+    char text[400];
+    return {text, std::to_chars(text, std::end(text), *number, std::chars_format::fixed).ptr};
+  }
+  return As<std::monostate>() ? "undefined" : "[object Object]";
 }
 
 bool PlainJSValue::ToBoolean() const {

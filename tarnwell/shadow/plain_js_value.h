@@ -53,6 +53,8 @@ class PlainJSValue {
 
   // The loose reading: true is 1, "12.5px" is 12.5; "px", lists and objects are 0.
   double ToNumber() const;
+  // As scripts make a text of it; "undefined" if there is none.
+  std::string ToText() const;
   // As in a script's `if`.
   bool ToBoolean() const;
   // null if there is none of this name.

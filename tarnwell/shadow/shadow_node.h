@@ -193,6 +193,7 @@ class ShadowNode : public Node {
   bool IsInflated() const { return inflated_; }
   // Whether its widgets are those of a text's part; without widgets, whether they would be.
   bool ShowsInText() const { return inflated_ ? inflated_in_text_ : IsInText(); }
+  virtual bool HasLayoutNode() const { return true; }  // False: it has no box, as text within text.
 
   // Of the element's own widget: values that it shows, before anything new is mounted, and calls of
   // its methods, when all is. Nothing happens as long as the node has no widgets. Include the
@@ -258,7 +259,6 @@ class ShadowNode : public Node {
   WidgetMaker Inflate();
   // Null, or one that leaves the place of the own widget empty: the node just has its children.
   virtual WidgetMaker CreateConcreteWidget() { return nullptr; }
-  virtual bool HasLayoutNode() const { return true; }  // False: text within text.
   virtual base::RefPtr<PseudoNode> CreatePseudoNode(css::PseudoElementType type);
 
   virtual void HandleSetAttributes(const binding::JSArguments& /*attributes*/) {}

@@ -132,12 +132,35 @@ void SpliceRemove(ShadowNode& self, ShadowNode* start, int32_t count) {
 
 // --- Attributes, classes, style ---
 
+// Attributes have the precision of a float, also within lists and objects.
+PlainJSValue AttributeOf(const PlainJSValue& value);
+
+JSArguments AttributesOf(const PlainJSValue::Object& values) {
+  JSArguments attributes;
+  attributes.reserve(values.size());
+  for (const auto& [name, value] : values) attributes.emplace_back(name, AttributeOf(value));
+  return attributes;
+}
+
+PlainJSValue AttributeOf(const PlainJSValue& value) {
+  if (const double* number = value.As<double>()) return static_cast<float>(*number);
+  if (const auto* object = value.As<PlainJSValue::Object>()) return AttributesOf(*object);
+  const auto* list = value.As<PlainJSValue::Array>();
+  if (!list) return value;
+  PlainJSValue::Array result;
+  result.reserve(list->size());
+  for (const PlainJSValue& element : *list) result.push_back(AttributeOf(element));
+  return result;
+}
+
 void SetAttribute(ShadowNode& self, const std::string& name, const PlainJSValue& value) {
-  self.SetAttributes({{name, value}});
+  self.SetAttributes({{name, AttributeOf(value)}});
 }
 
 void SetAttributes(ShadowNode& self, const PlainJSValue& values) {
-  if (const auto* attributes = values.As<JSArguments>()) self.SetAttributes(*attributes);
+  if (const auto* attributes = values.As<JSArguments>()) {
+    self.SetAttributes(AttributesOf(*attributes));
+  }
 }
 
 void RemoveAttribute(ShadowNode& self, const std::string& name) {

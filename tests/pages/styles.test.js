@@ -11,8 +11,10 @@ test.before(async () => {
   const { files: compiled, importIndex } = compiler.compileSync({ src: {
     'pages/a.ztss': Buffer.from('@import "../theme.ztss"; .box{background-color:#f00}'),
     'theme.ztss': Buffer.from('.box{width:40px;height:40px}'),
+    '5.ztss': Buffer.from('.box{width:40px;height:40px}'),
   } });
   files.set('/app/index', importIndex);
+  files.set('75.bocssb', compiled['5.ztss'].content);
   for (const [name, { content }] of Object.entries(compiled)) {
     files.set(`/app/${name.replace('.ztss', '.bocssb')}`, content);
   }
@@ -50,4 +52,28 @@ test('a compiled stylesheet belongs to its scope', async () => {
   const fresh = el('view', 'width:7px;color:red');
   const { width, color } = await once((answer) => ctx.getComputedStyle(fresh, answer));
   eq([width, color], [7, 'rgba(255, 0, 0, 255)']);
+});
+
+test('stylesheets are told by numbers of any size, also where a text is expected', async () => {
+  const { ctx } = await page(2);
+  const scope = 2 ** 24 + 1; // No float.
+  ctx.appendStyleSheets([{ scopeId: scope, content: '.box{background-color:#f00}' }]);
+  const group = ctx.createStyleSheetIndexGroup();
+  ctx.appendStyleSheetIndex('/app/index', group);
+  ctx.appendCompiledStyleSheets([{ scopeId: scope, prefix: 7, path: 5, groupId: group }]);
+  const box = el('view');
+  box.setStyleScope(scope);
+  box.addClass('box', scope);
+  await frame();
+  eq([px(10, 10), px(39, 39), px(41, 10)], [RED, RED, WHITE]);
+});
+
+test('what has no box has a style without one', async () => {
+  const { ctx } = await page(3);
+  const text = el('text'), span = el('text', 'color:red', text);
+  await frame();
+  const styles = await Promise.all([text, span].map((element) =>
+    once((answer) => ctx.getComputedStyle(element, answer))));
+  eq(styles.map((style) => Object.keys(style).length), [114, 100]);
+  eq([styles[1].color, styles[1].width], ['rgba(255, 0, 0, 255)', undefined]);
 });

@@ -78,6 +78,19 @@ test('frames go where there is room for them', async () => {
   }
 });
 
+test('a host may have a TarnwellGlobal of its own, even a frozen one', async () => {
+  for (const own of ['{ own: 1 }', 'Object.freeze({ own: 1 })']) {
+    const { end, said } = await run(`
+      var TarnwellGlobal = ${own};
+      shell.setNotifyWindowReadyCallback(() => {
+        say(TarnwellGlobal.own, typeof TarnwellGlobal.workletModule.MutableValue);
+        show(1, () => shell.destroyWindow(1));
+      });
+      open(1);`);
+    eq([end, said], [0, [[1, 'function']]], own);
+  }
+});
+
 test('a host without functions for images has none', async () => {
   const { end, said } = await run(`
     const sources = ['/missing.png', 'https://nowhere/missing.png'];
