@@ -1,7 +1,7 @@
+#include <cmath>
 #include <memory>
 #include <utility>
 
-#include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/context.h"
 #include "tarnwell/shadow/context_members.h"
@@ -12,8 +12,10 @@ namespace {
 
 StyleEngine& EngineOf(ContextBinding& self) { return self.document().tree().style_engine(); }
 
+// As members with numbers of their own get theirs: -1 is the largest one.
 uint32_t UnsignedOf(const PlainJSValue& value) {
-  return base::SaturatedCast<uint32_t>(value.ToNumber());
+  const double number = std::fmod(std::trunc(value.ToNumber()), 0x1p32);
+  return std::isfinite(number) ? static_cast<uint32_t>(static_cast<int64_t>(number)) : 0;
 }
 
 std::string TextOf(const PlainJSValue& value) {

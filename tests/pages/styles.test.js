@@ -55,17 +55,18 @@ test('a compiled stylesheet belongs to its scope', async () => {
 });
 
 test('stylesheets are told by numbers of any size, also where a text is expected', async () => {
-  const { ctx } = await page(2);
-  const scope = 2 ** 24 + 1; // No float.
-  ctx.appendStyleSheets([{ scopeId: scope, content: '.box{background-color:#f00}' }]);
-  const group = ctx.createStyleSheetIndexGroup();
-  ctx.appendStyleSheetIndex('/app/index', group);
-  ctx.appendCompiledStyleSheets([{ scopeId: scope, prefix: 7, path: 5, groupId: group }]);
-  const box = el('view');
-  box.setStyleScope(scope);
-  box.addClass('box', scope);
-  await frame();
-  eq([px(10, 10), px(39, 39), px(41, 10)], [RED, RED, WHITE]);
+  for (const [id, scope] of [[2, 2 ** 24 + 1], [4, -1]]) { // The first is no float.
+    const { ctx } = await page(id);
+    ctx.appendStyleSheets([{ scopeId: scope, content: '.box{background-color:#f00}' }]);
+    const group = ctx.createStyleSheetIndexGroup();
+    ctx.appendStyleSheetIndex('/app/index', group);
+    ctx.appendCompiledStyleSheets([{ scopeId: scope, prefix: 7, path: 5, groupId: group }]);
+    const box = el('view');
+    box.setStyleScope(scope);
+    box.addClass('box', scope);
+    await frame();
+    eq([px(10, 10), px(39, 39), px(41, 10)], [RED, RED, WHITE]);
+  }
 });
 
 test('what has no box has a style without one', async () => {
