@@ -103,11 +103,20 @@ void ScrollView::ApplyScrollTo(const ScrollToOptions& options) {
 }
 
 void ScrollView::RunNowOrOnIdleMountCompleted(std::function<void(ScrollView&)> task) {
+  RunAfterLists(std::move(task), {});
+}
+
+void ScrollView::RunAfterLists(std::function<void(ScrollView&)> task, std::set<uint32_t> had_turn) {
   std::vector<LazyMountableContainerWidget*> waiting;
-  if (WaitsForChildren()) waiting.push_back(this);
+  const auto wait_for = [&](LazyMountableContainerWidget& list) {
+    // Some rows can't be mounted, so each list is waited for only once.
+    if (list.IsMounted() && list.WaitsForChildren() && had_turn.insert(list.view_tag()).second) {
+      waiting.push_back(&list);
+    }
+  };
+  wait_for(*this);
   for (Widget* widget = props.type == kCustom ? first_child() : nullptr; widget;) {
-    auto* list = dynamic_cast<LazyMountableContainerWidget*>(widget);
-    if (list && list->WaitsForChildren()) waiting.push_back(list);
+    if (auto* list = dynamic_cast<LazyMountableContainerWidget*>(widget)) wait_for(*list);
     if (widget->first_child()) {
       widget = widget->first_child();
       continue;
@@ -117,9 +126,10 @@ void ScrollView::RunNowOrOnIdleMountCompleted(std::function<void(ScrollView&)> t
   }
   if (waiting.empty()) return task(*this);
   const auto done = [self = Weak(*this), left = std::make_shared<size_t>(waiting.size()),
-                     task = std::move(task)] {
+                     task = std::move(task), had_turn = std::move(had_turn)] {
     if (--*left > 0) return;
-    if (const auto view = self.Lock()) task(*view);
+    // The new rows may have lists in them.
+    if (const auto view = self.Lock()) view->RunAfterLists(task, had_turn);
   };
   for (LazyMountableContainerWidget* list : waiting) list->RunWhenAllAreMounted(done);
 }

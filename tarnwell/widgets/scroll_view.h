@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+#include <set>
 #include <string>
 
 #include "tarnwell/shadow/components/attribute_table.h"
@@ -66,6 +68,8 @@ class ScrollView final : public LazyMountableContainerWidget {
   void ForceUpdateLazyMountContainer() override;
   // Those of the scripts, and in their places those of worklets.
   ScrollViewHandlers Handlers() const;
+  // `had_turn`: the view tags of the lists that were waited for already.
+  void RunAfterLists(std::function<void(ScrollView&)> task, std::set<uint32_t> had_turn);
   void PrelayoutInIdleTime();
   ObjectOrNull HeaderObject() const;
 

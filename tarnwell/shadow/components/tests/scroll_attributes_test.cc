@@ -194,6 +194,43 @@ TEST_F(ScrollAttributesTest, NobodyWaitsForTheRowsOfAListThatHasLeft) {
   EXPECT_EQ(1, runs);
 }
 
+TEST_F(ScrollAttributesTest, ListsInRowsAreWaitedForUnlessTheRowLeaves) {
+  for (const bool leaves : {false, true}) {
+    SCOPED_TRACE(leaves);
+    const base::RefPtr<Node> made = Make("scrollview", "view");
+    auto& view = static_cast<ShadowNode&>(*made);
+    CallOf(view, "setAttribute", {"type", "custom"});
+    std::vector<base::RefPtr<Node>> nodes;
+    ShadowNode* parent = &view;
+    for (const char* tag : {"listview", "view", "scrollview", "view"}) {
+      nodes.push_back(Make(tag, tag));
+      parent->AppendChild(static_cast<ShadowNode&>(*nodes.back()));
+      parent = &static_cast<ShadowNode&>(*nodes.back());
+    }
+    CallOf(static_cast<ShadowNode&>(*nodes[2]), "setAttribute", {"type", "list"});
+    node().AppendChild(view);
+    page.Update();
+    int runs = 0;
+    bool is_there = false;
+    view.CallConcreteWidget<ScrollView>([&](ScrollView& widget) {
+      widget.RunNowOrOnIdleMountCompleted([&](ScrollView&) {
+        ++runs;
+        is_there = parent->widgets().head()->IsMounted();
+      });
+    });
+    page.Update();
+    EXPECT_EQ(0, runs);
+    if (leaves) {
+      static_cast<ShadowNode&>(*nodes[0]).RemoveChild(static_cast<ShadowNode&>(*nodes[1]));
+      page.Update();
+    }
+    for (int i = 0; i < 3; ++i) page.CallsInIdleTime();
+    EXPECT_EQ(1, runs);
+    EXPECT_EQ(!leaves, is_there);
+    node().RemoveChild(view);
+  }
+}
+
 // Who listens is settled when the widget is made, but for the three events of scrolling itself.
 TEST_F(ScrollAttributesTest, LateListenersHearOnlyOfScrolling) {
   struct Function final : binding::ScriptFunction {
