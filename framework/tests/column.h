@@ -33,16 +33,11 @@ class Column : public Element {
  private:
   Dart_Handle Make(Part part, Dart_Handle child) override {
     if (part != kContent) return Element::Make(part, child);
-    std::vector<Dart_Handle> nodes;
-    for (auto& row : rows) {
-      row->Mount();
-      nodes.push_back(row->object);
-    }
     const PickerHandlers handlers{
         .change = [](Peer, int32_t row) { told.push_back(std::to_string(row)); },
         .start = [](Peer) { told.push_back("start"); },
         .end = [](Peer) { told.push_back("end"); }};
-    return window.Call<Slot::kMountPickerViewColumn>(this, props_, handlers, window.List(nodes));
+    return window.Call<Slot::kMountPickerViewColumn>(this, props_, handlers, window.MountAll(rows));
   }
 
   const PickerColumnProps props_;

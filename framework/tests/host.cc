@@ -229,15 +229,10 @@ Dart_Handle Widget::Make(Part part, Dart_Handle child) {
     default:
       break;
   }
-  std::vector<Dart_Handle> objects;
-  for (Widget* element : children) {
-    element->Mount();
-    objects.push_back(element->object);
-  }
-  if (!scroll_) return window.Call<Slot::kMountYGConnector>(HasZIndex(), window.List(objects));
+  const Dart_Handle objects = window.MountAll(children);
+  if (!scroll_) return window.Call<Slot::kMountYGConnector>(HasZIndex(), objects);
   return window.Call<Slot::kMountScrollView>(this, *scroll_, GestureRecognizers(scroll_gestures_),
-                                             Dart_Null(), ScrollViewHandlers(),
-                                             window.List(objects));
+                                             Dart_Null(), ScrollViewHandlers(), objects);
 }
 
 // The nearest object further in.

@@ -78,6 +78,16 @@ class Window : public engine::PlatformConfigurationClient {
     return table_->Call<slot>(std::forward<Arguments>(arguments)...);
   }
   Dart_Handle List(const std::vector<Dart_Handle>& objects);
+  // Mounts the elements: a list of their objects. `Elements`: pointers of some kind.
+  template <typename Elements>
+  Dart_Handle MountAll(const Elements& elements) {
+    std::vector<Dart_Handle> objects;
+    for (const auto& element : elements) {
+      element->Mount();
+      objects.push_back(element->object);
+    }
+    return List(objects);
+  }
 
   // Attaches the element as a page of its own.
   void Show(Widget& root, RouteType type = RouteType::kAppLaunch, int32_t page = 1,

@@ -45,11 +45,6 @@ class Swiper : public Element {
  private:
   Dart_Handle Make(Part part, Dart_Handle child) override {
     if (part != kContent) return Element::Make(part, child);
-    std::vector<Dart_Handle> nodes;
-    for (auto& item : items) {
-      item->Mount();
-      nodes.push_back(item->object);
-    }
     const SwiperHandlers handlers{.page_changed =
                                       [](Peer, uint32_t page, uint8_t source) {
                                         changes.push_back({page, source});
@@ -59,7 +54,7 @@ class Swiper : public Element {
                                         reports.push_back({offset, state});
                                       }};
     return window.Call<Slot::kMountSwiperRenderObject>(this, props_, GestureRecognizers(), handlers,
-                                                       window.List(nodes));
+                                                       window.MountAll(items));
   }
 
   const SwiperProps props_;
