@@ -2,18 +2,17 @@
 #include <chrono>
 #include <cmath>
 #include <optional>
-#include <variant>
 
 #include "framework/handle_scope.h"
 #include "framework/input/pointers.h"
 #include "framework/paint/painter.h"
 #include "framework/render/border_painter.h"
 #include "framework/render/placed_children.h"
+#include "framework/scroll/axis.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"
 
-// Rows, one of which stands in the middle. What moves is the offset, in points: row k rests in the
-// middle when it is k rows.
+// Rows, one of which stands in the middle: row k when they have moved by k rows.
 namespace framework {
 
 namespace {
@@ -72,7 +71,12 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   void LayOutAgain() override {
     LayOutChildren({size().width, RowHeight()});
     // Rows may have come or gone, and with them the one that a script has asked for.
-    if (!is_open_) ShowWanted();
+    UpdateLengths();
+    if (!is_open_) {
+      ShowWanted();
+    } else if (axis_.IsMoving() && target_ > LastRow()) {
+      Settle(0);
+    }
   }
 
   // --- Painting and touches ---
@@ -93,35 +97,27 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   bool Wants(const Drag& drag) const override {
     return !drag.horizontal && std::abs(drag.place.y - drag.start.y) > kDragSlop;
   }
-  bool IsGliding() const override { return IsMoving(); }
+  bool IsGliding() const override { return axis_.IsMoving(); }
   void Touched() override {
     is_touched_ = true;
-    movement_ = {};  // It stops where it is.
+    axis_.Stop();
   }
   void Move(const Drag& drag) override {
-    if (!drag_) {
-      // Pulled content goes on from where it is.
-      const double inside = std::clamp(offset_, 0.0, RestOf(LastRow()));
-      const float past = static_cast<float>(offset_ - inside);
-      drag_ = inside + std::copysign(WayOf(std::abs(past), size().height), past) + drag.start.y;
-    }
-    const double offset = *drag_ - drag.place.y;
-    const double inside = std::clamp(offset, 0.0, RestOf(LastRow()));
-    const float past = static_cast<float>(offset - inside);
-    MoveTo(inside + std::copysign(Pulled(std::abs(past), size().height), past));
+    if (!axis_.IsHeld()) axis_.Hold(drag.start.y);
+    MoveTo(axis_.Under(drag.place.y), /*by_finger=*/true);
   }
   void End(const Drag& drag) override {
-    drag_.reset();
+    axis_.LetGo();
     Settle(-drag.velocity.y);
   }
   void Released() override {
     is_touched_ = false;
-    if (is_open_ && !IsMoving()) Settle(0);
+    if (is_open_ && !axis_.IsMoving()) Settle(0);
   }
   bool Wheel(Point way) override {
-    const double offset = std::clamp(offset_ + way.y, 0.0, RestOf(LastRow()));
-    if (offset == offset_) return false;
-    movement_ = {};
+    const double offset = axis_.Limit(axis_.offset() + way.y);
+    if (offset == axis_.offset()) return false;
+    axis_.Stop();
     MoveTo(offset);
     wheel_rests_ = TimePoint::Now() + kWheelPause;
     AnimateAfter(kWheelPause);
@@ -132,16 +128,11 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
     // A busy thread begins its frames late: their time may lie before that of the alarm.
     if (wheel_rests_ && TimePoint::Now() >= *wheel_rests_) {
       wheel_rests_.reset();
-      if (!is_touched_ && is_open_ && !IsMoving()) Settle(0);
+      if (!is_touched_ && is_open_ && !axis_.IsMoving()) Settle(0);
     }
-    if (!IsMoving()) return false;
-    if (!started_) started_ = now;
-    const double seconds = std::chrono::duration<double>(now - *started_).count();
-    if (const auto* glide = std::get_if<Glide>(&movement_)) {
-      if (seconds < glide->Duration()) return MoveTo(glide->At(seconds)), true;
-    } else if (const auto& spring = std::get<Spring>(movement_); !spring.Done(seconds)) {
-      return MoveTo(spring.At(seconds)), true;
-    }
+    if (!axis_.IsMoving()) return false;
+    const double offset = axis_.At(now);
+    if (axis_.IsMoving()) return MoveTo(offset), true;
     Rest();
     return false;
   }
@@ -152,17 +143,17 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   void SetCurrent(int32_t row) {
     wanted_ = row;
     told_ = std::max(0, row);
-    movement_ = {};
-    drag_.reset();
+    axis_.Stop();
     is_open_ = false;
     ShowWanted();
   }
   void SetImmediateChange(bool immediate) { props_.immediate_change = immediate; }
   void SetHeight(float height) {
-    const double rows = offset_ / RowHeight();
+    const double rows = axis_.offset() / RowHeight();
     props_.indicator_height = height;
-    offset_ = rows * RowHeight();
-    movement_ = {};
+    axis_.Stop();
+    UpdateLengths();
+    axis_.MoveTo(rows * RowHeight());
     if (is_open_ && !is_touched_) Settle(0);
     MarkNeedsLayout();
     MarkNeedsPaint();
@@ -200,7 +191,7 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
 
   // Only what is in view.
   void FindPlaces(std::vector<Place>& places) const override {
-    double top = Middle() - offset_;
+    double top = Middle() - axis_.offset();
     for (RenderObject* child = first_child(); child; child = child->next_sibling()) {
       const bool is_row = child != background_;
       const double y = is_row ? top : Middle();
@@ -210,34 +201,33 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
     }
   }
 
-  bool IsMoving() const { return !std::holds_alternative<std::monostate>(movement_); }
-  void MoveTo(double offset) {
-    if (offset == offset_) return;
-    offset_ = offset;
+  // The last row can move to the middle.
+  void UpdateLengths() { axis_.SetLengths(RestOf(LastRow()) + size().height, size().height); }
+  void MoveTo(double offset, bool by_finger = false) {
+    if (offset == axis_.offset()) return;
+    axis_.MoveTo(offset, by_finger);
     MarkMoved();
     if (!std::exchange(is_open_, true) && handlers_.start) vm::CallHandler(handlers_.start, peer_);
   }
 
   // To the row that is nearest to where it would come to rest by itself.
   void Settle(double speed) {
-    const double last = RestOf(LastRow());
     speed = std::abs(speed) < kLeastGlide
                 ? 0
                 : std::clamp<double>(speed, -kFastestGlide, kFastestGlide);
-    target_ = NearestTo(Glide{.from = offset_, .speed = speed}.End());
+    const double offset = axis_.offset();
+    target_ = NearestTo(Glide{.from = offset, .speed = speed}.End());
     const double rest = RestOf(target_);
-    const bool is_past_end = offset_ < 0 || offset_ > last;
-    if (is_past_end || std::abs(rest - offset_) < RowHeight()) {
-      movement_ = Spring{offset_, rest, 0};
+    axis_.Stop();
+    if (axis_.IsOutside() || std::abs(rest - offset) < RowHeight()) {
+      axis_.SpringTo(rest);
     } else {
-      movement_ = Glide::To(offset_, rest);
+      axis_.GlideBy(Glide::To(offset, rest).speed, kKeptSpeed);
     }
-    started_.reset();
     StartAnimating();
     if (props_.immediate_change) TellChange();
   }
   void Rest() {
-    movement_ = {};
     MoveTo(RestOf(target_));
     wanted_ = target_;
     TellChange();
@@ -249,7 +239,9 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   }
   void ShowWanted() {
     const double rest = RestOf(Current());
-    if (std::exchange(offset_, rest) != rest) MarkMoved();
+    if (rest == axis_.offset()) return;
+    axis_.MoveTo(rest);
+    MarkMoved();
   }
 
   const Peer peer_;
@@ -257,17 +249,14 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   PickerHandlers handlers_;
   IndicatorBackground* background_ = nullptr;  // A child, as soon as it is shown.
 
-  double offset_ = 0;
+  Axis axis_;
   int32_t wanted_;  // May have no row yet.
   int told_ = 0;    // The last one that the script has set or heard.
   int target_ = 0;  // Of the movement.
 
   bool is_open_ = false;  // A movement whose end isn't told.
   bool is_touched_ = false;
-  std::optional<double> drag_;  // Offset and finger, when they began.
   std::optional<TimePoint> wheel_rests_;
-  std::variant<std::monostate, Glide, Spring> movement_;
-  std::optional<TimePoint> started_;
 };
 
 void DeclarePickerColumn(Slots& slots) {
