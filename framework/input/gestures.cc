@@ -27,12 +27,9 @@ enum Type : uint32_t {
 };
 
 // Points.
-constexpr double kSlop = 18;            // of a finger that is meant to rest
-constexpr double kPanSlop = 2 * kSlop;  // who knows only one axis has been quicker
-constexpr double kDoubleTapSlop = 100;
-constexpr double kLeastSpan = 10;  // fingers can't be nearer to each other
+constexpr double kPanSlop = 2 * kTapSlop;  // who knows only one axis has been quicker
+constexpr double kLeastSpan = 10;          // fingers can't be nearer to each other
 
-constexpr auto kDoubleTapTime = 300ms;
 constexpr auto kLongPressTime = 500ms;
 constexpr auto kSpeedTime = 100ms;  // the speed is that of the last moments
 constexpr auto kRestTime = 50ms;    // a finger that has rested throws nothing
@@ -83,7 +80,7 @@ bool RenderGestureDetector::Animate(TimePoint) {
 
 // ---- A contestant ---------------------------------------------------------------------------
 
-bool Contestant::HasStrayed() const { return Length(way_) > kSlop; }
+bool Contestant::HasStrayed() const { return Length(way_) > kTapSlop; }
 
 bool Contestant::Recognizes(TimePoint time) const {
   if (taker) return taker->Wants(ToDrag(time));
@@ -91,11 +88,11 @@ bool Contestant::Recognizes(TimePoint time) const {
     case kPan:
       return Length(way_) > kPanSlop;
     case kScale:
-      return Length(way_) > kPanSlop || std::abs(stretched_) > kSlop;
+      return Length(way_) > kPanSlop || std::abs(stretched_) > kTapSlop;
     case kVerticalDrag:
-      return std::abs(way_.y) > kSlop;
+      return std::abs(way_.y) > kTapSlop;
     case kHorizontalDrag:
-      return std::abs(way_.x) > kSlop;
+      return std::abs(way_.x) > kTapSlop;
     default:
       return false;
   }

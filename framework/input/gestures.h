@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <deque>
 #include <memory>
 #include <string>
@@ -10,6 +11,11 @@
 namespace framework {
 
 struct Drag;
+
+// The limits of a tap, for gestures as for what views do when they are tapped. Points.
+constexpr double kTapSlop = 18;  // of a finger that is meant to rest
+constexpr double kDoubleTapSlop = 100;
+constexpr TimeDelta kDoubleTapTime = std::chrono::milliseconds(300);
 
 // What a script has attached to an element, to hear of a gesture. Its worklets are told and asked
 // by the id.

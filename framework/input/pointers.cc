@@ -12,12 +12,6 @@ namespace framework {
 
 namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto kDoubleTap = 300ms;
-constexpr double kTapSlop = 18;
-constexpr double kDoubleTapSlop = 100;
-
 double Distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
 HitPath HitTestWindow(Point place) {
@@ -127,8 +121,8 @@ void Pointers::Up(Finger& finger, TimePoint time, bool cancelled) {
   const Finger left = finger;
   if (!cancelled && left.may_tap && !contest_.IsTaken(left.id) &&
       Distance(left.start, left.place) <= kTapSlop) {
-    const bool again =
-        time - last_tap_ <= kDoubleTap && Distance(last_tap_place_, left.place) <= kDoubleTapSlop;
+    const bool again = time - last_tap_ <= kDoubleTapTime &&
+                       Distance(last_tap_place_, left.place) <= kDoubleTapSlop;
     last_tap_ = again ? TimePoint() : time;
     last_tap_place_ = left.place;
     Window::Current().focus().Tapped({left.path.begin(), left.path.end()});
