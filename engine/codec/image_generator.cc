@@ -39,6 +39,22 @@ ImageGenerator::ImageGenerator(int width, int height, std::vector<FrameInfo> fra
   }
 }
 
+std::shared_ptr<Bitmap> ImageGenerator::DrawNext(int index, std::shared_ptr<const Bitmap>& ground,
+                                                 std::string& error) const {
+  std::shared_ptr<Bitmap> canvas = Bitmap::Allocate(width_, height_);
+  if (!canvas) {
+    error = "the image is too large";
+    return nullptr;
+  }
+  // The required frame is always the last one that isn't taken back.
+  if (frames_[index].required_frame && ground) {
+    for (int y = 0; y < height_; ++y) std::ranges::copy(ground->Row(y), canvas->Row(y).begin());
+  }
+  if (!DrawFrame(index, *canvas, error)) return nullptr;
+  if (frames_[index].disposal != Disposal::kRestorePrevious) ground = canvas;
+  return canvas;
+}
+
 void ImageGenerator::DisposeRequiredFrame(int index, Bitmap& canvas) const {
   if (!frames_[index].required_frame) return;
   const FrameInfo& required = frames_[*frames_[index].required_frame];

@@ -33,11 +33,10 @@ struct FrameInfo {
 //   auto generator = ImageGenerator::Create(owner, bytes);   // null: not an image
 //   auto picture = generator->Decode(100, 50, error);        // a still one, 100 by 50
 //
-// An animated one is drawn frame by frame:
+// An animated one is drawn frame by frame, in order and from 0 again as often as one likes:
 //
-//   auto canvas = Bitmap::Allocate(generator->width(), generator->height());
-//   // ... copy the picture of frames()[i].required_frame into it, if there is one ...
-//   generator->DrawFrame(i, *canvas, error);
+//   std::shared_ptr<const Bitmap> ground;
+//   auto picture = generator->DrawNext(i, ground, error);
 class ImageGenerator {
  public:
   static constexpr uint32_t kInfinitePlayCount = 0xFFFFFFFF;
@@ -56,6 +55,11 @@ class ImageGenerator {
   int height() const { return height_; }
   const std::vector<FrameInfo>& frames() const { return frames_; }
   uint32_t play_count() const { return play_count_; }
+
+  // A frame at the image's own size. `ground` is what the next ones are drawn over: it belongs to
+  // the caller, who only keeps it. Null with the reason on failure; the frame may be tried again.
+  std::shared_ptr<Bitmap> DrawNext(int index, std::shared_ptr<const Bitmap>& ground,
+                                   std::string& error) const;
 
   // Draws one frame on a canvas of the image's size. The canvas holds the picture of the required
   // frame as it was shown; its disposal is done here. False with the reason when the frame is

@@ -110,13 +110,14 @@ void ImageDescriptor_instantiateCodec(ImageDescriptor& descriptor, New<Codec> co
   result.generator = generator;
   result.width = side(width, height, generator->width(), generator->height());
   result.height = side(height, width, generator->height(), generator->width());
-  result.frames.resize(generator->frames().size());
 }
 void Codec_dispose(Codec& codec) {
   codec.generator = nullptr;
-  codec.frames.clear();
+  codec.ground = nullptr;
 }
-int64_t Codec_frameCount(Codec& codec) { return static_cast<int64_t>(codec.frames.size()); }
+int64_t Codec_frameCount(Codec& codec) {
+  return codec.generator ? static_cast<int64_t>(codec.generator->frames().size()) : 0;
+}
 // -1: for ever.
 int64_t Codec_repetitionCount(Codec& codec) {
   const uint32_t plays = codec.generator ? codec.generator->play_count() : 1;
@@ -128,23 +129,12 @@ namespace {
 // Null with the reason when the frame is damaged.
 std::shared_ptr<const Bitmap> DecodeNextFrame(Codec& codec, std::string& error) {
   const ImageGenerator& generator = *codec.generator;
-  if (codec.frames.size() == 1) return generator.Decode(codec.width, codec.height, error);
-  const int index = codec.next_frame;
-  auto canvas = Bitmap::Allocate(generator.width(), generator.height());
-  if (!canvas) {
-    error = "There is too little memory for the image.";
-    return nullptr;
-  }
-  if (const auto required = generator.frames()[index].required_frame) {
-    const auto& before = codec.frames[*required];
-    for (int y = 0; before && y < canvas->height(); ++y) {
-      std::ranges::copy(before->Row(y), canvas->Row(y).begin());
-    }
-  }
-  if (!generator.DrawFrame(index, *canvas, error)) return nullptr;
-  codec.next_frame = static_cast<int>((index + 1) % codec.frames.size());
-  codec.frames[index] = canvas;
-  return ImageGenerator::AtSize(std::move(canvas), codec.width, codec.height, error);
+  const int count = static_cast<int>(generator.frames().size());
+  if (count == 1) return generator.Decode(codec.width, codec.height, error);
+  auto picture = generator.DrawNext(codec.next_frame, codec.ground, error);
+  if (!picture) return nullptr;
+  codec.next_frame = (codec.next_frame + 1) % count;
+  return ImageGenerator::AtSize(std::move(picture), codec.width, codec.height, error);
 }
 
 }  // namespace

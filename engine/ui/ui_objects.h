@@ -64,8 +64,7 @@ struct Codec : Peer {
   int width = 0;  // of the frames that it gives
   int height = 0;
   int next_frame = 0;
-  // The frames that later ones may be drawn over.
-  std::vector<std::shared_ptr<Bitmap>> frames;
+  std::shared_ptr<const Bitmap> ground;  // what the next frames are drawn over
 };
 
 // Triangles, three corners each.

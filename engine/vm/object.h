@@ -97,7 +97,7 @@ struct HeapObject {
     kMarked = 1,           // reached by the running collection
     kStandsForObject = 2,  // the first native field is a NativeObject, which it owns
     kImmutable = 4,        // a constant list, set or map: writing to it throws
-    kHasAddedFields = 8,   // an update has given it more words: Heap::WordOf finds them
+    kHasAddedFields = 8,   // it was given more words later: Heap::WordOf finds them
   };
   // In `raw_words`: the object holds no references at all.
   static constexpr uint8_t kNoReferences = UINT8_MAX;

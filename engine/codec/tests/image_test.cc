@@ -44,22 +44,16 @@ Picture Copy(const Bitmap& bitmap) {
   return copy;
 }
 
-// The pictures of all frames in order; null for one that fails, which must give a reason.
-std::vector<Picture> DrawFrames(const ImageGenerator& generator) {
+// The pictures of all frames in order, again and again; null for one that fails, which must give a
+// reason.
+std::vector<Picture> DrawFrames(const ImageGenerator& generator, int rounds = 1) {
   std::vector<Picture> pictures;
-  for (int i = 0; i < int(generator.frames().size()); ++i) {
-    const auto required = generator.frames()[i].required_frame;
-    Picture canvas =
-        required ? pictures[*required] : Bitmap::Allocate(generator.width(), generator.height());
+  std::shared_ptr<const Bitmap> ground;
+  const int count = int(generator.frames().size());
+  for (int i = 0; i < rounds * count; ++i) {
     std::string error;
-    if (canvas) {
-      canvas = Copy(*canvas);
-      if (!generator.DrawFrame(i, *canvas, error)) {
-        EXPECT_FALSE(error.empty());
-        canvas = nullptr;
-      }
-    }
-    pictures.push_back(canvas);
+    pictures.push_back(generator.DrawNext(i % count, ground, error));
+    EXPECT_EQ(error.empty(), pictures.back() != nullptr) << error;
   }
   return pictures;
 }
@@ -116,6 +110,10 @@ TEST(Image, LooksAsInABrowser) {
       }
     }
     EXPECT_FALSE(expected >> word) << "more frames";
+    const auto repeated = DrawFrames(*generator, 2);
+    for (size_t i = 0; i < repeated.size(); ++i) {
+      ASSERT_EQ(Difference(*repeated[i], *pictures[i % pictures.size()]), 0) << i;
+    }
   }
 }
 

@@ -9,6 +9,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/vm/isolate.h"
@@ -93,6 +94,8 @@ struct InterpreterGroup {
   Function& ResumeFunction();
 
   LookupCache lookup_cache;
+  // Those that are still to be read, see ClassFinalizer::LoadMentioned.
+  std::vector<std::pair<Class*, int64_t>> mentioned_classes;
   // The functions that C code can call, see ffi.cc.
   std::map<std::array<uintptr_t, 5>, std::shared_ptr<void>> native_callbacks;
 

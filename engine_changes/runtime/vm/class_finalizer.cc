@@ -6,6 +6,7 @@
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/list.h"
 #include "engine/vm/resolver.h"
+#include "engine_changes/runtime/vm/bytecode.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/kernel_class_loader.h"
 
@@ -54,7 +55,7 @@ void ClassFinalizer::Complete(IsolateGroup& group, Class& klass) {
   std::vector<Class*> chain;
   for (Class* level = &klass; level && level->state != Class::State::kComplete;
        level = As<Class>(level->superclass)) {
-    const bool repeats = std::ranges::find(chain, level) != chain.end();
+    const bool repeats = chain.size() > group.classes.size();
     if (repeats || level->state == Class::State::kCompleting ||
         level->state == Class::State::kLoading) {
       RaiseCompilationError(ToText(level->value(), group.classes) +
@@ -83,6 +84,24 @@ void ClassFinalizer::LoadDeclaration(IsolateGroup& group, Class& klass) {
   } catch (...) {
     klass.state = Class::State::kNamed;
     throw;
+  }
+}
+
+void ClassFinalizer::LoadMentioned(IsolateGroup& group, Class& klass, int64_t type_arguments) {
+  auto& mentioned = InterpreterGroup::Of(group).mentioned_classes;
+  mentioned.emplace_back(&klass, type_arguments);
+  if (mentioned.size() > 1) return;  // the loop below is running
+  const struct Clearing {
+    ~Clearing() { list.clear(); }
+    decltype(mentioned) list;
+  } clearing{mentioned};
+  for (size_t i = 0; i < mentioned.size(); ++i) {
+    const auto [next, count] = mentioned[i];
+    LoadDeclaration(group, *next);
+    if (count >= 0 && count != next->own_type_parameters) {
+      RaiseCompilationError(ToText(next->value(), group.classes) + " takes " +
+                            std::to_string(next->own_type_parameters) + " type arguments.");
+    }
   }
 }
 

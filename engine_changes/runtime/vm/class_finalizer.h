@@ -14,6 +14,11 @@ class ClassFinalizer {
   // What a class extends and which type parameters it has, unless that is known.
   static void LoadDeclaration(IsolateGroup& group, Class& klass);
 
+  // For a class that a type mentions: the same, some time before the type is used. Classes mention
+  // others without end, so they are read one after the other and not inside each other. Raises an
+  // error when the class takes another number of type arguments; -1: the type has none.
+  static void LoadMentioned(IsolateGroup& group, Class& klass, int64_t type_arguments);
+
   // The words of a class behind those of its superclass, for fields that have none yet; then the
   // virtual fields behind all others.
   static void LayOut(IsolateGroup& group, Class& klass);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <unordered_map>
 
 #include "engine/vm/api_call.h"
 #include "engine/vm/exceptions.h"
@@ -34,14 +35,24 @@ bool IsMadeOnDemand(const Function& function) {
          function.kind != FunctionKind::kFieldInitializer;
 }
 
+// Members of a class by their names.
 template <typename Member>
-Member* FindNamed(const std::vector<Value>& members, Value name, bool is_static) {
-  for (Value value : members) {
-    auto* member = As<Member>(value);  // integers stand for removed fields
-    if (member && member->name == name && member->is_static == is_static) return member;
+class NamedMembers {
+ public:
+  explicit NamedMembers(const std::vector<Value>& members) {
+    for (Value value : members) {
+      auto* member = As<Member>(value);  // integers stand for removed fields
+      if (member) members_[member->is_static].emplace(member->name.bits(), member);
+    }
   }
-  return nullptr;
-}
+  Member* Find(Value name, bool is_static) const {
+    const auto found = members_[is_static].find(name.bits());
+    return found == members_[is_static].end() ? nullptr : found->second;
+  }
+
+ private:
+  std::unordered_map<uint64_t, Member*> members_[2];  // of instances, static
+};
 
 }  // namespace
 
@@ -243,10 +254,7 @@ void IsolateGroupReloadContext::PairMembers() {
 }
 
 void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
-  const std::vector<Value> old_functions = program_->Elements(old.functions);
-  const auto old_named = [&](Value name, bool is_static) {
-    return FindNamed<Function>(old_functions, name, is_static);
-  };
+  const NamedMembers<Function> old_functions(program_->Elements(old.functions));
   const auto warn = [](const Function& function, const char* problem) {
     Warn("Function \"" + QualifiedName(function) + "\" is marked as patched, but " + problem);
   };
@@ -254,7 +262,7 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
   std::vector<Value> functions;
   for (Value member : ElementsOf(klass.functions)) {
     Function& function = To<Function>(member);
-    Function* before = old_named(function.name, function.is_static);
+    Function* before = old_functions.Find(function.name, function.is_static);
     if (before == &function) {  // isn't declared again
       if (function.script.IsNull()) function.script = old.script;
       functions.push_back(member);
@@ -263,7 +271,8 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
     if (!before) {
       // Tearing off a method leads through no slot, so a getter can't take its place there.
       const Value other = kernel::TranslationHelper::OtherGetterName(group_, function.name);
-      if (function.reload_mark && !other.IsNull() && old_named(other, function.is_static)) {
+      if (function.reload_mark && !other.IsNull() &&
+          old_functions.Find(other, function.is_static)) {
         warn(function, "has not been instrumented");
       }
       functions.push_back(member);
@@ -285,11 +294,11 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
 }
 
 void IsolateGroupReloadContext::PairFields(Class& klass, const Class& old) {
-  const std::vector<Value> old_fields = program_->Elements(old.fields);
+  const NamedMembers<Field> old_fields(program_->Elements(old.fields));
   for (Value member : ElementsOf(klass.fields)) {
     auto* field = As<Field>(member);
     if (!field) continue;
-    Field* before = FindNamed<Field>(old_fields, field->name, field->is_static);
+    Field* before = old_fields.Find(field->name, field->is_static);
     if (before == field && field->script.IsNull()) field->script = old.script;
     if (!before || before == field) {
       const bool is_new_instance_field = !before && !field->is_static && !field->is_late;

@@ -188,7 +188,10 @@ template <Dart_TypedDataType element>
 Value AsExternalTypedData(const Arguments& a) {
   const int64_t length = ToLength(a[1], kMostBytes / ElementSize(element));
   uint8_t* const memory = MemoryAt(a[0], 0, length * ElementSize(element));
-  return NewExternalTypedData(Current().group.heap, element, memory, length).value();
+  Heap& heap = Current().group.heap;
+  TypedData& view = NewExternalTypedData(heap, element, memory, length);
+  if (As<TypedData>(a[0])) heap.AddWords(view, {a[0]});  // keeps alive what it lies in
+  return view.value();
 }
 
 Value FromAddress(const Arguments& a) {

@@ -34,6 +34,15 @@ class NativeTest : public BytecodeTest {
     f.code.NativeCall(k.Native(name)).ReturnTOS();
     return f;
   }
+
+  // As if the function had been declared where this kind is.
+  static void Recognize(Dart_Handle library, const std::string& name, const char* kind) {
+    vm::Class& functions = vm::To<vm::Class>(vm::To<vm::Library>(vm::ValueOf(library)).top_level);
+    vm::CompleteClass(group(), functions);
+    vm::Function& function = *vm::FindFunction(group(), functions, name, vm::Side::kStatic);
+    function.recognized = vm::RecognizedKindNamed(kind);
+    ASSERT_NE(0, function.recognized) << kind;
+  }
 };
 
 TEST_F(NativeTest, RecognizedKinds) {
@@ -101,18 +110,32 @@ TEST_F(NativeTest, RecognizedKinds) {
     Declare(k, kExtra, std::to_string(&row - kRows), row.arguments.size());
   }
   const Dart_Handle extra = Load(k);
-  vm::Class& functions = vm::To<vm::Class>(vm::To<vm::Library>(vm::ValueOf(extra)).top_level);
-  vm::CompleteClass(group(), functions);
   for (const auto& row : kRows) {
     const std::string name = std::to_string(&row - kRows);
-    vm::Function& function = *vm::FindFunction(group(), functions, name, vm::Side::kStatic);
-    // As if it had been declared where this kind is.
-    function.recognized = vm::RecognizedKindNamed(row.kind);
-    ASSERT_NE(0, function.recognized) << row.kind;
+    Recognize(extra, name, row.kind);
     const Dart_Handle result =
         Dart_Invoke(extra, name.c_str(), row.arguments.size(), row.arguments.data());
     EXPECT_THAT(Text(result), HasSubstr(row.expected)) << row.kind;
   }
+}
+
+TEST_F(NativeTest, ViewsKeepTheMemoryThatTheyLieIn) {
+  K k;
+  Declare(k, kExtra, "list", 1);
+  Declare(k, kExtra, "view", 2);
+  const Dart_Handle extra = Load(k);
+  Recognize(extra, "list", "TypedData_Int32Array_factory");
+  Recognize(extra, "view", "FfiAsExternalTypedDataInt32");
+  const auto memory_of = [](Dart_Handle data) {
+    return vm::To<vm::TypedData>(vm::ValueOf(data)).data;
+  };
+  Dart_EnterScope();
+  const Dart_PersistentHandle view =
+      Dart_NewPersistentHandle(Call(extra, "view", {Call(extra, "list", {Int(4)}), Int(4)}));
+  Dart_ExitScope();
+  for (int collections = 0; collections < 2; ++collections) Dart_CollectGarbage();
+  const uint8_t* const memory = memory_of(Dart_HandleFromPersistent(view));
+  for (int i = 0; i < 10000; ++i) ASSERT_NE(memory, memory_of(Call(extra, "list", {Int(4)})));
 }
 
 // Damaged code may call a method with any receiver. Each call has a result or an error.

@@ -289,6 +289,31 @@ TEST_F(PlainKernelTest, InferredTypes) {
   EXPECT_EQ("any?", text(klass.declaration.offset()));  // of which the kernel says nothing
 }
 
+// Neither form of kernels needs a level of the stack for each class.
+TEST_F(PlainKernelTest, ClassesStandAboveEachOtherInAnyNumber) {
+  constexpr int kLevels = 20000;
+  P plain;
+  KernelAssembler bytecode;
+  auto& plain_classes = plain.Library(kExtra).classes;
+  auto& library = bytecode.Library("package:app/bytecode.dart");
+  for (int i = 0; i < kLevels; ++i) {
+    const std::string name = std::to_string(i), above = std::to_string(i + 1);
+    const bool is_top = i + 1 == kLevels;
+    plain_classes.push_back(
+        {.name = name,
+         .super_type = is_top ? Bytes() : plain.SimpleType(plain.ClassName(kExtra, above))});
+    if (!is_top)
+      library.Class(name).super_type = bytecode.SimpleType(bytecode.ClassOf(library.url, above));
+  }
+  library.Class(std::to_string(kLevels - 1));
+  for (const Dart_Handle loaded :
+       {Load(plain.Build()), Load(bytecode.Build(), library.url.c_str())}) {
+    const Dart_Handle lowest = Dart_GetClass(loaded, "0");
+    ASSERT_FALSE(Dart_IsError(lowest)) << Text(lowest);
+    vm::CompleteClass(group(), vm::To<vm::Class>(vm::ValueOf(lowest)));
+  }
+}
+
 // A class gains a field and keeps its functions; a force-patchable one marks its members.
 TEST_F(PlainKernelTest, ClassesGainFields) {
   const Dart_Handle counter = NewCounter(3);

@@ -181,7 +181,7 @@ class TarnwellImage::RasterFrames : public State {
       return generator_->Decode(wanted.width > 0 ? wanted.width : size.width,
                                 wanted.height > 0 ? wanted.height : size.height, error);
     }
-    return DrawFrame(next_frame_, error);
+    return generator_->DrawNext(next_frame_, ground_, error);
   }
 
   void DidDraw(PixelSize, bool succeeded) override {
@@ -194,23 +194,6 @@ class TarnwellImage::RasterFrames : public State {
   }
 
  private:
-  std::shared_ptr<Bitmap> DrawFrame(int index, std::string& error) {
-    std::shared_ptr<Bitmap> canvas = Bitmap::Allocate(size.width, size.height);
-    if (!canvas) {
-      error = "the image is too large";
-      return nullptr;
-    }
-    const FrameInfo& frame = generator_->frames()[index];
-    if (frame.required_frame && ground_) {
-      for (int y = 0; y < size.height; ++y) {
-        std::ranges::copy(std::as_const(*ground_).Row(y), canvas->Row(y).begin());
-      }
-    }
-    if (!generator_->DrawFrame(index, *canvas, error)) return nullptr;
-    if (frame.disposal != Disposal::kRestorePrevious) ground_ = canvas;
-    return canvas;
-  }
-
   std::shared_ptr<const void> owner_;
   std::span<const uint8_t> bytes_;
   std::unique_ptr<ImageGenerator> generator_;  // until a still image is drawn

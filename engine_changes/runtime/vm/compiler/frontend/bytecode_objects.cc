@@ -322,19 +322,15 @@ Value BytecodeReaderHelper::ReadType(uint32_t header) {
       return SimpleType(group_, TypeKind::kNull).value();
     case 4: {
       Class& klass = Read<Class>("a class");
-      ClassFinalizer::LoadDeclaration(group_, klass);
+      ClassFinalizer::LoadMentioned(group_, klass, -1);
       return ClassType(group_, klass, Value(), nullable).value();
     }
     case 5:
       return ReadTypeParameterType(nullable);
     case 6: {
       Class& klass = Read<Class>("a class");
-      ClassFinalizer::LoadDeclaration(group_, klass);
-      auto& arguments = Read<TypeArguments>("type arguments");
-      if (arguments.length != klass.own_type_parameters) {
-        RaiseCompilationError(ToText(klass.value(), group_.classes) + " takes " +
-                              std::to_string(klass.own_type_parameters) + " type arguments.");
-      }
+      const auto& arguments = Read<TypeArguments>("type arguments");
+      ClassFinalizer::LoadMentioned(group_, klass, arguments.length);
       return ClassType(group_, klass, arguments.value(), nullable).value();
     }
     case 7:

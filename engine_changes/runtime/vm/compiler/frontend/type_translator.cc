@@ -70,13 +70,9 @@ Value TypeTranslator::BuildTypeArguments() {
 TypeObject& TypeTranslator::BuildClassType(bool with_arguments) {
   const bool nullable = ReadNullability();
   Class& klass = *reader_.names().LookupClassByKernelClass(reader_.ReadReference());
-  ClassFinalizer::LoadDeclaration(group_, klass);
   const Value arguments = with_arguments ? BuildTypeArguments() : Value();
-  auto* vector = As<TypeArguments>(arguments);
-  if (vector && vector->length != 0 && vector->length != klass.own_type_parameters) {
-    reader_.ReportError(ToText(klass.value(), group_.classes) + " takes " +
-                        std::to_string(klass.own_type_parameters) + " type arguments.");
-  }
+  const auto* vector = As<TypeArguments>(arguments);
+  ClassFinalizer::LoadMentioned(group_, klass, vector && vector->length > 0 ? vector->length : -1);
   return ClassType(group_, klass, arguments, nullable);
 }
 
