@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "tarnwell/base/geometry.h"
 #include "tarnwell/common/length.h"
 #include "tarnwell/style/feature_flags.h"
 
@@ -19,6 +20,15 @@ struct CSSApplyContext : LengthConversionData {
   // Set when a value depended on font_size: it has to be applied again when that changes. Whoever
   // wants to know clears it first.
   mutable bool font_size_was_used = false;
+
+  void SetRoom(Size viewport, EdgeInsets safe_area) {
+    viewport_width = viewport.width;
+    viewport_height = viewport.height;
+    safe_area_inset_top = safe_area.top;
+    safe_area_inset_right = safe_area.right;
+    safe_area_inset_bottom = safe_area.bottom;
+    safe_area_inset_left = safe_area.left;
+  }
 };
 
 }  // namespace tarnwell::css

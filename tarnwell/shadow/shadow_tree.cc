@@ -191,12 +191,7 @@ void ShadowTree::FireRenderCompletionTasks() {
 
 css::CSSApplyContext ShadowTree::ApplyContext() const {
   css::CSSApplyContext context;
-  context.viewport_width = viewport_size_.width;
-  context.viewport_height = viewport_size_.height;
-  context.safe_area_inset_top = safe_area_.top;
-  context.safe_area_inset_right = safe_area_.right;
-  context.safe_area_inset_bottom = safe_area_.bottom;
-  context.safe_area_inset_left = safe_area_.left;
+  context.SetRoom(viewport_size_, safe_area_);
   context.feature_flags = host_.feature_flags;
   return context;
 }

@@ -26,12 +26,7 @@ css::CSSApplyContext ContextIn(const Window& window, const WidgetContext& docume
                                const ComputedStyle* parent) {
   const Metrics metrics = window.data()->metrics();
   css::CSSApplyContext context;
-  context.viewport_width = metrics.viewport.width;
-  context.viewport_height = metrics.viewport.height;
-  context.safe_area_inset_top = metrics.safe_area.top;
-  context.safe_area_inset_right = metrics.safe_area.right;
-  context.safe_area_inset_bottom = metrics.safe_area.bottom;
-  context.safe_area_inset_left = metrics.safe_area.left;
+  context.SetRoom(metrics.viewport, metrics.safe_area);
   context.root_font_size = document.root_font_size;
   context.feature_flags = document.feature_flags;
   if (parent) context.parent_font_size = parent->inherited().font_size.GetValue();
