@@ -42,8 +42,9 @@ void WorkletAnimationController::StartMapper(std::shared_ptr<Mapper> mapper) {
 }
 
 void WorkletAnimationController::DidChangeInput(const std::shared_ptr<Mapper>& mapper) {
-  // One that writes its own input would never end.
-  if (mapper->is_sync && mapper->enabled && !mapper->is_running) return mapper->Execute();
+  const bool runs_at_once = mapper->is_sync && mapper->enabled;
+  if (runs_at_once && mapper->runs.AreEndless()) return;
+  if (runs_at_once && !mapper->runs.IsRunning()) return mapper->Execute();
   mapper->dirty = true;
   MaybeRequestRender();
 }
@@ -53,9 +54,13 @@ void WorkletAnimationController::OnFrame(base::TimePoint time) {
   const double milliseconds = static_cast<double>(time.nanoseconds() / 1'000'000);
   environment_->events->SetFrameTimestamp(milliseconds);
 
-  const auto mappers = mapper_registry_.Ordered();  // Worklets may start and stop some.
-  for (const auto& mapper : mappers) {
-    if (mapper->enabled && mapper->dirty) mapper->Execute();
+  {
+    const Cascade cascade;
+    const auto mappers = mapper_registry_.Ordered();  // Worklets may start and stop some.
+    for (const auto& mapper : mappers) {
+      if (mapper->dirty && mapper->runs.WereEndless()) mapper->dirty = false;  // Or it begins anew.
+      if (mapper->enabled && mapper->dirty) mapper->Execute();
+    }
   }
   for (const auto& [id, callback] : std::exchange(frame_callbacks_, {})) {
     if (callback) callback->Call({milliseconds});

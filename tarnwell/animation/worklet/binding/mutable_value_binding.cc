@@ -108,9 +108,9 @@ void RunWatcher(const std::shared_ptr<WorkletEnvironment>& environment,
                 const base::RefPtr<MutableValue>& target) {
   WorkletUI* ui = environment->ui;
   if (!ui || !target || !target->watcher || !ui->data().runs_scripts()) return;
-  // One that changes its own input would never end.
   MutableWatcher* const watcher = target->watcher.get();
-  if (std::exchange(watcher->is_running, true)) return;
+  if (watcher->runs.AreEndless() || watcher->runs.IsRunning()) return;
+  watcher->runs.Begin();
   const qp::IsolateScope scope(ui->data());
   const v8::TryCatch reported(ui->data().isolate());
   const auto getter = static_cast<const qp::JSCompanion&>(*target->watcher->getter).Get();
@@ -121,7 +121,7 @@ void RunWatcher(const std::shared_ptr<WorkletEnvironment>& environment,
           .ToLocal(&value)) {
     ui->CallValueSetter(*target, value, false);
   }
-  if (target->watcher.get() == watcher) watcher->is_running = false;
+  if (target->watcher.get() == watcher) watcher->runs.End();
 }
 
 const binding::ScriptClass MutableValueBinding::kClass{

@@ -10,13 +10,13 @@ namespace tarnwell {
 
 void Mapper::Execute() {
   dirty = false;
-  is_running = true;
+  runs.Begin();
   if (nodes.empty()) {
     worklet->Call({});
   } else {
     worklet->Call({window_id, binding::PlainJSValue::Array(nodes.begin(), nodes.end())});
   }
-  is_running = false;
+  runs.End();
 }
 
 void MapperRegistry::StartMapper(std::shared_ptr<Mapper> mapper) {

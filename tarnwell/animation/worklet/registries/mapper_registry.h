@@ -20,7 +20,7 @@ struct Mapper {
   std::vector<base::RefPtr<MutableValue>> inputs{}, outputs{};
   std::vector<uint32_t> nodes{};  // Attached ones, by view tag.
 
-  bool is_running = false;
+  Cascade::Runs runs{};
   std::vector<base::Subscription> subscriptions{};
 
   // With the window and the nodes, if there are any.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -13,11 +14,43 @@
 
 namespace tarnwell {
 
+// All that one write sets off at once: mappers and getters, which write further values. UI thread.
+class Cascade {
+ public:
+  Cascade();
+  ~Cascade() { --depth_; }
+  Cascade(const Cascade&) = delete;
+  Cascade& operator=(const Cascade&) = delete;
+
+  // Those of one mapper or getter.
+  class Runs {
+   public:
+    void Begin();
+    void End() { is_running_ = false; }
+    // One that changes its own input would never end.
+    bool IsRunning() const { return is_running_; }
+    // Ten that change each other's inputs would go on for years. To be asked at each change.
+    bool AreEndless() const;
+    // Whether that was so in the last one.
+    bool WereEndless() const { return cascade_ == endless_; }
+
+   private:
+    bool is_running_ = false;
+    uint64_t cascade_ = 0;  // The last one.
+    int count_ = 0;         // In that cascade.
+  };
+
+ private:
+  static thread_local int depth_;
+  static thread_local uint64_t current_, endless_;
+  static thread_local bool has_cycle_;
+};
+
 // Computes a value from others whenever one of them changes.
 struct MutableWatcher {
   binding::ScriptFunctionPtr getter;
   std::vector<base::Subscription> subscriptions;
-  bool is_running = false;
+  Cascade::Runs runs{};
 };
 
 // A value that a page and its worklets share: both read and write it, the UI thread hears of it.

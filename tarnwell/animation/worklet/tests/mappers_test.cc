@@ -127,6 +127,29 @@ TEST_F(MappersTest, OneThatWritesItsInputRunsOnceAFrame) {
   EXPECT_EQ(Read(z), 10);
 }
 
+// Each run sets off all the others that don't run yet: 12! runs, if nobody stopped them.
+TEST_F(MappersTest, SomeThatWriteEachOthersInputsAreStopped) {
+  std::vector<Value> values(12);
+  for (Value& value : values) value = NewValue();
+  int runs = 0;
+  for (size_t i = 0; i < values.size(); ++i) {
+    Start(
+        values, {},
+        [&] {
+          ++runs;
+          for (const Value& value : values) value->Set(Number(runs));
+        },
+        /*is_sync=*/true);
+  }
+  values[0]->Set(Number(1));
+  EXPECT_LE(runs, 1200);
+  const int stopped = std::exchange(runs, 0);
+  Frame();
+  EXPECT_EQ(runs, 0);
+  values[0]->Set(Number(1));  // A new cause, a new chance.
+  EXPECT_EQ(runs, stopped);
+}
+
 TEST_F(MappersTest, FrameCallbacksRunOnceInTheirOrder) {
   const auto callback = [&](
                             char name, std::function<void()> then = [] {}) {
