@@ -25,12 +25,13 @@ Image::Image(WidgetManager& chain, const ImageProps& props, const Reports& repor
       props(props),
       reports_(reports),
       painter_([this] { OnPainterChanged(); }) {
-  painter_.config.url = props.src;
   painter_.config.runtime = context().runtime;
   painter_.config.window = context().window;
 }
 
 Dart_Handle Image::Mount() {
+  // Scripts may have set it since the widget was made.
+  if (std::exchange(painter_.config.url, props.src) != props.src) is_reported_ = false;
   return context().slots.Call<Slot::kMountImageRenderObject>(
       this, ImageHandlers{
                 .paint = [](Peer peer, Object canvas,

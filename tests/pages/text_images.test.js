@@ -74,6 +74,22 @@ test('an image from the host; one that is missing', async () => {
   eq([px(100, 1), px(50, 60)], [WHITE, WHITE]);
 });
 
+test('an image whose source comes after it was put into the page', async () => {
+  const { root } = await fresh(13);
+  const image = el('image', 'width:100px;height:50px');
+  image.setAttribute('src', URL);
+  await told(1);
+  await frame();
+  eq([px(1, 1), px(99, 49)], [RED, BLUE]);
+  // Out of the page and back, with another one.
+  root.removeChild(image);
+  await frame();
+  image.setAttribute('src', 'images/none.png');
+  root.appendChild(image);
+  await told(2);
+  eq(heard(image)[1], ['error', { errMsg: 'load images/none.png fail' }]);
+});
+
 test('twelve images of the network, nine at a time', async () => {
   await fresh(3);
   for (let i = 0; i < 12; i++) {

@@ -86,9 +86,9 @@ class ImageShadowNode final : public ElementNode<Image> {
 
   void OnError(const std::string& src) {
     if (!IsConnected()) return;
-    const std::string message = "load " + src + " fail";
-    Trigger("error", {{"errMsg", message}});
-    css::TellDeveloper(css::DeveloperLogLevel::kWarning, message);
+    Trigger("error", {{"errMsg", "load " + src + " fail"}});
+    // A data URL may be megabytes long.
+    css::TellDeveloper(css::DeveloperLogLevel::kWarning, "load " + src.substr(0, 200) + " fail");
   }
 
   void OnTextureSize(int64_t bytes) {
