@@ -1,5 +1,6 @@
 #include "tarnwell/css/codecs_motion.h"
 
+#include <algorithm>
 #include <array>
 #include <limits>
 #include <utility>
@@ -221,7 +222,7 @@ std::optional<std::vector<double>> IterationCountsCodec::ToComputed(const CSSApp
   return ListToComputed(value, 1.0, [](const CSSValue& item) {
     if (item.Is(CSSValueID::kInfinite)) return std::numeric_limits<double>::infinity();
     auto* count = item.As<CSSNumericLiteralValue>();
-    return count ? count->value.value : 0.0;
+    return count ? std::max<double>(count->value.value, 0) : 0;
   });
 }
 

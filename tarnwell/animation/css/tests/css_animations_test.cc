@@ -138,6 +138,7 @@ TEST(CSSAnimations, TellWhatHasHappenedBetweenFrames) {
       {"op 1s -1.5s", {0, 5}, "start 1, end 1"},
       {"op 0s .2s", {0, 5}, "start 0, end 0"},
       {"op 1s 5", {0, 2.5, 4.9}, "start 0, iteration 2, iteration 4"},
+      {"op 1s -1", {0, 5}, "start 0, end 0"},
       {"none", {0, 5}, ""},
       {"missing 1s", {0, 5}, ""},
   };
