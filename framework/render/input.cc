@@ -637,6 +637,7 @@ void RenderInput::Moved(bool is_at_wrap, std::optional<double> wanted_x) {
 void RenderInput::Tapped(Point finger, int count) {
   if (props_.disable) return;
   const Place touched = PlaceUnder(finger);
+  const bool selects_word = count == 2 && has_focus_;  // else the first one was for another field
   const double shift = shift_, offset = scroll_.offset();
   window().focus().Give(*this);
   EndComposition();
@@ -644,12 +645,12 @@ void RenderInput::Tapped(Point finger, int count) {
   shift_ = shift;
   scroll_.MoveTo(offset);
   editing_.MoveTo(touched.offset, false);
-  if (count == 2) {
+  if (selects_word) {
     const Span word = WordAt(touched.offset);
     editing_.MoveTo(word.start, false);
     editing_.MoveTo(word.end, true);
   }
-  Moved(touched.is_at_wrap && count == 1);
+  Moved(touched.is_at_wrap && !selects_word);
 }
 
 // Sideways it selects, else it moves the lines, as long as there are more.

@@ -52,6 +52,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     LayOutChildren(item);
     // Pages may have come or gone, and with them the one that a script has asked for.
     if (!IsMoving() && !is_touched_) ShowWantedPage();
+    // Or the one that it is on its way to.
+    if (IsMoving() && !IsCircular() && target_page_ > LastPage()) SpringTo(LastPage(), 0, source_);
   }
 
   // --- Painting and touches ---

@@ -182,6 +182,21 @@ TEST(InputTest, AFingerThatHasBegunToSelectGoesOn) {
   EXPECT_EQ((Texts{kTenLines + std::string("abxef")}), fixture.Told());
 }
 
+TEST(InputTest, TwoTapsSelectAWordIfBothAreOnTheField) {
+  Fixture fixture({.value = "one two"});
+  const auto tap = [&](double y) {
+    fixture.window.Point(ui::PointerPhase::kDown, 10, y);
+    fixture.window.Point(ui::PointerPhase::kUp, 10, y);
+  };
+  tap(60);
+  tap(15);
+  fixture.window.Send("flutter/textinput", "x");
+  tap(15);
+  tap(15);
+  fixture.window.Send("flutter/textinput", "y");
+  EXPECT_EQ((Texts{"blur", "focus one two", "oxne two", "y two"}), fixture.Told());
+}
+
 TEST(InputTest, TheCursorFollowsWhatIsShown) {
   Fixture fixture({.value = "iiii"});
   const auto cursor = [&] {

@@ -139,6 +139,14 @@ TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
   window.Settle();
   EXPECT_EQ(0xFF123456, window.At(100, 50));
   EXPECT_EQ(Changes(), changes);
+
+  // The page that it is on its way to is taken out.
+  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), 0);
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), 5);
+  for (int i = 0; i < 3; ++i) window.Frame();
+  window.Call<Slot::kSwiperRemoveChild>(swiper.swiper(), sixth.object);
+  window.Settle();
+  EXPECT_EQ(kColors[4], window.At(100, 50));
 }
 
 TEST(SwiperTest, ACircularOneGoesRoundAndShowsAPageTwice) {
