@@ -114,6 +114,8 @@ void Contestant::Add(int32_t finger, Point place, TimePoint time) {
     start_ = centre_ = place;
     way_ = told_ = {};
     last_ = {{time, way_}};
+    right_ = owner->WayFromWindow({1, 0});
+    down_ = owner->WayFromWindow({0, 1});
   }
   fingers_.push_back({finger, place, place});
 }
@@ -187,7 +189,12 @@ Point Contestant::Velocity(TimePoint time) const {
 }
 
 Drag Contestant::ToDrag(TimePoint time) const {
-  return {start_, place(), Velocity(time), std::abs(way_.x) > std::abs(way_.y)};
+  const auto own = [this](Point way) {
+    return Point{right_.x * way.x + down_.x * way.y, right_.y * way.x + down_.y * way.y};
+  };
+  const Point way = own(way_);
+  return {own(start_), own(place()), own(Velocity(time)), std::abs(way.x) > std::abs(way.y),
+          start_,      place()};
 }
 
 GestureEvent Contestant::EventOf(uint32_t type, State state, TimePoint time) const {

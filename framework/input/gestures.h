@@ -107,6 +107,7 @@ class Contestant {
   std::vector<Finger> fingers_;
   Point centre_;              // of the fingers, the last time there were any
   Point start_, way_, told_;  // the centre's way, and how much of it scripts have heard of
+  Point right_, down_;        // a step in the window, in the directions of the owner
   std::deque<Moment> last_;   // of the way, for its speed
   // What two fingers have done.
   double stretched_ = 0;  // points

@@ -8,10 +8,12 @@
 
 namespace framework {
 
-// A finger on its way, in the window and in points.
+// A finger on its way, in points. Whoever it moves may be turned round or scaled in the window: all
+// but the last two are in its own directions.
 struct Drag {
   Point start, place, velocity;  // per second
   bool horizontal = false;       // the main direction
+  Point start_in_window, place_in_window;
 };
 
 // Who may want to be moved by fingers; a render object may be one. With each move the objects under

@@ -665,13 +665,13 @@ void RenderInput::Move(const Drag& drag) {
     selects_ = drag.horizontal;
     if (selects_) {
       EndComposition();
-      editing_.MoveTo(PlaceUnder(drag.start).offset, false);
+      editing_.MoveTo(PlaceUnder(drag.start_in_window).offset, false);
     } else {
       scroll_.Hold(drag.start.y + std::clamp(drag.place.y - drag.start.y, -kDragSlop, kDragSlop));
     }
   }
   if (!selects_) return ScrollTo(scroll_.Under(drag.place.y), true);
-  const Place place = PlaceUnder(drag.place);
+  const Place place = PlaceUnder(drag.place_in_window);
   editing_.MoveTo(place.offset, true);
   Moved(place.is_at_wrap);
 }

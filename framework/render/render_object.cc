@@ -278,6 +278,13 @@ Point RenderObject::FromWindow(Point point) const {
   return point;
 }
 
+Point RenderObject::WayFromWindow(Point way) const {
+  TransformationMatrix matrix = ToWindow();
+  matrix.m[3][0] = matrix.m[3][1] = 0;
+  MapBack(matrix, way);
+  return way;
+}
+
 bool RenderObject::HitTestChild(HitPath& path, const RenderObject& child, Point point) const {
   TransformationMatrix matrix;
   child.ToParent(matrix);

@@ -138,6 +138,7 @@ class RenderObject : public vm::NativeObject {
   virtual void PlaceChild(TransformationMatrix& /*matrix*/, const RenderObject& /*child*/) const {}
   TransformationMatrix ToWindow() const;
   Point FromWindow(Point point) const;
+  Point WayFromWindow(Point way) const;  // the same for a distance
   // Whom touches of it are told to; null: who is around it.
   virtual Peer target() const { return nullptr; }
   // What is seen of its content, in its own coordinates; false: all of it.

@@ -29,6 +29,18 @@ test('rows follow scripts and the finger', async () => {
   eq(calls.findLast((values) => values[6]).slice(0, 4), [110, 0, 200, 500]);
 });
 
+test('rows follow the finger when their view is turned round', async () => {
+  const { root } = await page(9);
+  for (const [transform, to] of [['scaleY(-1)', [100, 150]], ['rotate(90deg)', [150, 100]], ['scale(0.5)', [100, 50]]]) {
+    const s = el('scrollview', `width:200px;height:200px;transform:${transform}`, root, { scrollY: true, minDragDistance: 0 });
+    fill(s, 10);
+    await frame();
+    await drag([100, 100], to);
+    eq([transform, (await position(s)).scrollTop], [transform, transform === 'scale(0.5)' ? 100 : 50]);
+    root.removeChild(s);
+  }
+});
+
 test('scripts move it, and hear of its ends', async () => {
   const { root } = await page(6);
   for (const type of ['default', 'list']) {
