@@ -228,6 +228,7 @@ void Window::LayOut() {
     for (const auto& [depth, host] : hosts) {
       if (host->attached_) host->LayOutAgain();
     }
+    AttachWhoCame();  // Rows of lists: they have their images before they are painted.
   }
   if (!hosts_.empty()) NeedsFrame();
 }

@@ -90,6 +90,22 @@ test('an image whose source comes after it was put into the page', async () => {
   eq(heard(image)[1], ['error', { errMsg: 'load images/none.png fail' }]);
 });
 
+test('rows that a list brings show images that are known already', async () => {
+  const { root } = await fresh(14);
+  const list = el('scrollview', 'height:100px', root, { scrollY: true, type: 'list' });
+  for (let i = 0; i < 40; i++) {
+    const row = el('view', 'height:50px;flex-direction:row', list);
+    el('image', 'width:100px;height:50px', row, { src: URL });
+    el('view', `width:100px;height:50px;background-image:url(${URL})`, row);
+  }
+  await told(1);
+  for (const scrollTop of [0, 1500]) {
+    list.setAttribute('scrollTop', scrollTop);
+    await frame();
+    for (const y of [25, 75]) eq([px(10, y), px(90, y), px(110, y), px(190, y)], [RED, BLUE, RED, BLUE]);
+  }
+});
+
 test('twelve images of the network, nine at a time', async () => {
   await fresh(3);
   for (let i = 0; i < 12; i++) {
