@@ -41,6 +41,29 @@ test('rows follow the finger when their view is turned round', async () => {
   }
 });
 
+test('a script that repeats what it heard neither holds the finger nor goes on for ever', async () => {
+  const { root } = await page(10);
+  const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, minDragDistance: 0 }), calls = [];
+  const [first] = fill(s, 30);
+  await frame();
+  s.onScrollEvent((top) => {
+    calls.push(top);
+    s.setAttribute('scrollTop', top);
+  });
+  for (let i = 0; i < 3; i++) await drag([10, 90], [10, 10]);
+  eq([(await position(s)).scrollTop, calls], [240, calls.toSorted((a, b) => a - b)]);
+  // Rows that came before what one reads have moved it without a word.
+  s.setAttribute('scrollTop', 0);
+  await frame();
+  s.holdPosition();
+  s.insertBefore(el('view', 'height:70px', null), first);
+  await frame();
+  eq((await position(s)).scrollTop, 70);
+  s.setAttribute('scrollTop', 0);
+  await frame();
+  eq((await position(s)).scrollTop, 0);
+});
+
 test('scripts move it, and hear of its ends', async () => {
   const { root } = await page(6);
   for (const type of ['default', 'list']) {

@@ -1,5 +1,6 @@
 #include <charconv>
 #include <cmath>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -143,6 +144,7 @@ class ScrollViewShadowNode final
 
   void OnScroll(const ScrollReport& report) {
     if (!on_scroll) return;
+    heard_ = {static_cast<float>(report.scroll_left), static_cast<float>(report.scroll_top)};
     on_scroll->Call({report.scroll_top, report.scroll_left, report.scroll_width,
                      report.scroll_height, report.delta_x, report.delta_y, report.is_drag});
   }
@@ -173,12 +175,17 @@ class ScrollViewShadowNode final
     if (header_) Hold(*header_);
   }
 
+  // By whatever a script asks for.
+  void Move(std::function<void(ScrollView&)> change) {
+    heard_ = {};
+    CallConcreteWidget<ScrollView>(std::move(change));
+  }
+
   void ScrollIntoView(ShadowNode& target, const ScrollIntoViewOptions& options) {
     if (IsInflated() && target.IsInflated()) {
-      CallConcreteWidget<ScrollView>(
-          [row = base::RefPtr(&target.widgets()), options](ScrollView& view) {
-            if (YogaNode* node = row->layout_node()) view.ApplyScrollIntoView(*node, options);
-          });
+      Move([row = base::RefPtr(&target.widgets()), options](ScrollView& view) {
+        if (YogaNode* node = row->layout_node()) view.ApplyScrollIntoView(*node, options);
+      });
     } else if (!is_waiting_) {
       // A list may be told where to stand before it is put into the page.
       wanted_ = {base::RefPtr<ShadowNode>(&target), options};
@@ -202,6 +209,26 @@ class ScrollViewShadowNode final
   }
 
  private:
+  // Pages bind `scrollTop` to what they hear, which arrives late: the content has gone on by then.
+  // So a script that sets just the place that it has heard of last asks for nothing.
+  void HandleSetAttributes(const binding::JSArguments& attributes) override {
+    binding::JSArguments news = attributes;
+    const auto take_out = [&](std::string_view name, float Props::*member, float& heard) {
+      const auto found = std::ranges::find(news, name, &binding::JSArguments::value_type::first);
+      if (found == news.end()) return;
+      const auto place = static_cast<float>(found->second.ToNumber());
+      if (place == heard) {
+        props_.*member = place;
+        news.erase(found);
+      } else {
+        heard = NAN;
+      }
+    };
+    take_out("scrollLeft", &Props::scroll_left, heard_.left);
+    take_out("scrollTop", &Props::scroll_top, heard_.top);
+    ElementNode::HandleSetAttributes(news);
+  }
+
   void FinishUpdate() override {
     const auto [target, options] = std::exchange(wanted_, {});
     if (!target) return;
@@ -224,6 +251,9 @@ class ScrollViewShadowNode final
     if (shown_header_) tree()->RemoveTopNode(*shown_header_);
   }
 
+  struct {
+    float left = NAN, top = NAN;
+  } heard_;                                // of the last report, until a script moves it
   base::RefPtr<ShadowNode> header_;        // of the refresher, as scripts have set it
   base::RefPtr<ShadowNode> shown_header_;  // as the widget knows it
   std::pair<base::RefPtr<ShadowNode>, ScrollIntoViewOptions> wanted_;
@@ -269,6 +299,7 @@ constexpr binding::ElementEvent<Node, ScrollViewHandlers> kEvents[] = {
 };
 
 WidgetMaker ScrollViewShadowNode::CreateConcreteWidget() {
+  heard_ = {};
   ScrollViewHandlers listeners;
   if (on_scroll_start) listeners.scroll_start = kTellStart;
   if (on_scroll) listeners.scroll = kTellScroll;
@@ -311,7 +342,7 @@ void ScrollTo(Node& node, const PlainJSValue& given) {
       }
     }
   }
-  node.CallConcreteWidget<ScrollView>([options](ScrollView& view) { view.ApplyScrollTo(options); });
+  node.Move([options](ScrollView& view) { view.ApplyScrollTo(options); });
 }
 
 void ScrollIntoView(Node& node, ShadowNode* target, const std::optional<PlainJSValue>& given) {
@@ -332,7 +363,7 @@ void HoldPosition(Node& node) {
     TARNWELL_LOG(kWarning) << "scrollView shadowNode has not been inflated, hold position fail";
     return;
   }
-  node.CallConcreteWidget<ScrollView>([](ScrollView& view) { view.HoldPosition(); });
+  node.Move([](ScrollView& view) { view.HoldPosition(); });
 }
 
 // Before the first connection there is only the warning, whatever the arguments.
@@ -347,10 +378,9 @@ void RequestRefresher(Node& node, binding::ScriptCall& call) {
   }
   const bool open = call.Argument<bool>(0);
   const auto duration = call.Argument<int32_t>(1);
-  node.CallConcreteWidget<ScrollView>(
-      [open, duration, easing = call.Argument<std::string>(2)](ScrollView& view) {
-        (view.*request)(open, duration, easing);
-      });
+  node.Move([open, duration, easing = call.Argument<std::string>(2)](ScrollView& view) {
+    (view.*request)(open, duration, easing);
+  });
 }
 constexpr char kRefresh[] = "requestRefresherRefresh", kTwoLevel[] = "requestRefresherTwoLevel";
 
