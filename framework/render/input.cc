@@ -836,7 +836,7 @@ void DeclareInput(Slots& slots) {
   slots.On<Slot::kUpdateInputPlaceholderStyle, &RenderInput::SetPlaceholderStyle>();
   slots.On<Slot::kUpdateInputCursor, [](RenderInput& input, int32_t place) {
     input.props().cursor = place;
-    input.SetSelection();
+    if (place >= 0) input.SetSelection();
   }>();
   slots.On<Slot::kUpdateInputSelectionStart, [](RenderInput& input, int32_t place) {
     input.props().selection_start = place;

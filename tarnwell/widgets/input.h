@@ -14,6 +14,9 @@ struct InputState : InputProps {
   // it hears of no changes.
   std::optional<std::string> believed_value{};
   bool repeats_value = false;  // The last value was just that.
+  // The same for the cursor. Nothing, too, after the script has moved it.
+  std::optional<int32_t> believed_cursor{};
+  bool repeats_cursor = false;
 };
 
 // A field in which people type. The text style is that of its element.

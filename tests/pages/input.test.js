@@ -67,6 +67,22 @@ test('a script that writes back what it hears loses no letters', async () => {
   await frame();
   await type('.');
   ok(/^[sa]+\.$/.test(last), last);
+  // The cursor is repeated when there is one letter more, and stays behind that one.
+  input.setAttribute('value', '');
+  await frame();
+  input.onKeyboardValueChange((value, cursor) => {
+    last = value;
+    if (cursor === 1) input.setAttributes({ value, cursor });
+  });
+  await type('ab');
+  await type('c');
+  eq(last, 'abc');
+  // The user has moved it: then the script may move it back.
+  await key('home');
+  input.setAttribute('cursor', 3);
+  await frame();
+  await type('d');
+  eq(last, 'abcd');
 });
 
 test('taps move the focus; enter confirms', async () => {

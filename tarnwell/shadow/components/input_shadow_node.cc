@@ -27,6 +27,7 @@ bool ReadValue(const PlainJSValue& value, I& props) {
   if (!ReadText<&I::value>(value, props)) return false;
   props.repeats_value = props.believed_value == props.value;
   if (props.believed_value) props.believed_value = props.value;
+  if (!props.repeats_value) props.believed_cursor.reset();
   return true;
 }
 void SendValue(const Widget& widget, const I& props) {
@@ -35,6 +36,18 @@ void SendValue(const Widget& widget, const I& props) {
   if (const auto done = input.handlers().set_value_completed) {
     done(const_cast<Input*>(&input), props.value);
   }
+}
+
+// Many pages repeat the cursor together with the text.
+bool ReadCursor(const PlainJSValue& value, I& props) {
+  if (!ReadNumber<&I::cursor>(value, props)) return false;
+  props.repeats_cursor = props.believed_cursor == props.cursor;
+  if (!props.repeats_cursor) props.believed_cursor.reset();
+  return true;
+}
+void SendCursor(const Widget& widget, const I& props) {
+  const int32_t cursor = props.repeats_cursor ? -1 : props.cursor;  // -1: it stays where it is.
+  widget.context().slots.Call<Slot::kUpdateInputCursor>(widget.object(), cursor);
 }
 
 // A text, or 0xRRGGBBAA. Numbers come as floats, which turn an opaque colour into the transparent
@@ -81,7 +94,7 @@ constexpr Attribute<I> Input::kAttributes[] = {
      Send<Slot::kUpdateInputConfirmType, &I::confirm_type>},
     {"confirmHold", ReadBool<&I::confirm_hold>,
      Send<Slot::kUpdateInputConfirmHold, &I::confirm_hold>},
-    {"cursor", ReadNumber<&I::cursor>, Send<Slot::kUpdateInputCursor, &I::cursor>},
+    {"cursor", ReadCursor, SendCursor},
     {"selectionStart", ReadNumber<&I::selection_start>,
      Send<Slot::kUpdateInputSelectionStart, &I::selection_start>},
     {"selectionEnd", ReadNumber<&I::selection_end>,
@@ -142,7 +155,17 @@ class InputShadowNode final : public ElementNode<Input> {
 
   void OnValueChange(const std::string& text, uint32_t cursor, uint32_t code_point) {
     props_.believed_value = text;
+    props_.believed_cursor = static_cast<int32_t>(cursor);
     if (on_input) on_input->Call({text, cursor, code_point});
+  }
+
+  void FollowCursor(uint32_t start, uint32_t end) {
+    props_.believed_cursor.reset();
+    if (start == end) props_.believed_cursor = static_cast<int32_t>(end);
+  }
+  void OnSelectionChange(uint32_t start, uint32_t end) {
+    FollowCursor(start, end);
+    if (on_selection_change) on_selection_change->Call({start, end});
   }
 
   binding::ScriptFunctionPtr on_input, on_focus, on_blur, on_line_change, on_confirm,
@@ -230,6 +253,9 @@ WidgetMaker InputShadowNode::CreateConcreteWidget() {
   props.ui_on_keyboard_status_change = false;  // Counts on an element that is shown.
   InputHandlers handlers;
   for (const auto& event : kEvents) event.wire(*this, handlers);
+  if (on_input && !handlers.selection_change) {
+    handlers.selection_change = binding::Report<&InputShadowNode::FollowCursor>;
+  }
   return [props = std::move(props), handlers](WidgetManager& chain) {
     const auto input = base::MakeRefCounted<Input>(chain, props, handlers);
     chain.layout_node()->SetMeasurableNode(*input, /*has_baseline=*/false);
