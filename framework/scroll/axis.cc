@@ -8,6 +8,7 @@ namespace framework {
 
 namespace {
 constexpr double kAnimation = 0.3, kLongestAnimation = 5;  // seconds
+constexpr double kCreep = 30;                              // half a point in a frame
 }  // namespace
 
 // ---- The range ------------------------------------------------------------------------------
@@ -87,6 +88,13 @@ void Axis::Redirect(double to) {
 
 double Axis::Ease::At(double t) const {
   return Done(t) ? to : std::lerp(from, to, easing->GetValue(t / seconds));
+}
+
+bool Axis::IsGliding() const {
+  if (!movement_) return false;
+  const Glide* glide = std::get_if<Glide>(&movement_->way);
+  return glide ? std::abs(glide->SpeedAt(movement_->passed)) > kCreep
+               : !std::holds_alternative<Ease>(movement_->way);
 }
 
 Axis::Glided Axis::GlideAt(tarnwell::base::TimePoint now) const {

@@ -54,8 +54,8 @@ class Axis {
   void Redirect(double to);
   void Stop() { movement_.reset(); }
   bool IsMoving() const { return movement_.has_value(); }
-  // By itself, without a script.
-  bool IsGliding() const { return movement_ && !std::holds_alternative<Ease>(movement_->way); }
+  // By itself, without a script. Not what only creeps, for that looks at rest.
+  bool IsGliding() const;
   struct Glided {
     double way = 0, speed = 0;
   };

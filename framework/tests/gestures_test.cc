@@ -105,6 +105,19 @@ TEST_F(GestureTest, OneWinsAndTheOthersAreCancelled) {
     for (const auto& report : window.gesture_reports) states += '0' + report.event.state;
     return states;
   }());
+
+  // Content that only creeps looks as if it rested.
+  rest.Gestures({{2, kTap, "2"}});
+  Press(50, 300);
+  for (int i = 1; i <= 4; ++i) Move(50, 300 - 10 * i);
+  Leave(50, 260);
+  for (int i = 0; i < 150; ++i) window.Frame();
+  const float before = Scrolled();
+  window.Frame();
+  EXPECT_LT(before, Scrolled());
+  window.gesture_reports.clear();
+  Tap(50, 300);
+  EXPECT_EQ("03", StatesOf(2));
 }
 
 TEST_F(GestureTest, ATapWaitsForADoubleTap) {
