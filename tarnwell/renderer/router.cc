@@ -92,12 +92,13 @@ uint32_t Router::AwaitReport(RouteEvent event) {
 
 // --- Pages ---
 
-void Router::Push(PushedPage page) {
+uint32_t Router::Push(PushedPage page) {
   std::vector<RouteEvent> dropped;
   std::optional<RouteEvent> matching;
   {
     std::lock_guard lock(mutex_);
-    pushed_pages_.insert(page.id);
+    page.number = ++last_number_;
+    pushed_pages_[page.id] = page.number;
     TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] route push wait_events: " << wait_events_.size();
     while (!wait_events_.empty() && !matching) {
       RouteEvent event = std::move(wait_events_.front());
@@ -112,30 +113,37 @@ void Router::Push(PushedPage page) {
     }
     UpdateMark();
   }
-  if (!matching) return;
+  const uint32_t number = page.number;
+  if (!matching) return number;
   FindWindow(matching->window_id)
       .RunInIsolate([event = *std::move(matching), page = std::move(page)](Window& window) {
         window.AttachPageWidget(event, page);
       });
+  return number;
 }
 
-void Router::ForgetPage(int32_t page_id) {
+// Contexts go when the collector finds them, maybe long after the next page with this id has come.
+void Router::ForgetPage(int32_t page_id, uint32_t number) {
   const int32_t window_id = GetWindowIdByPage(page_id);
-  std::vector<RouteEvent> dropped;  // Goes when the lock has gone: callbacks belong to others.
   {
     std::lock_guard lock(mutex_);
-    page_windows_.erase(page_id);
-    pushed_pages_.erase(page_id);
-    Take(wait_events_, dropped,
-         [page_id](const RouteEvent& event) { return event.page_id == page_id; });
+    const auto pushed = pushed_pages_.find(page_id);
+    if (pushed != pushed_pages_.end() && pushed->second == number) pushed_pages_.erase(pushed);
+    bool is_awaited = false;
+    for (RouteEvent& event : wait_events_) {
+      if (event.page_id != page_id) continue;
+      is_awaited = true;
+      if (number == 0) event.is_abandoned = true;
+    }
+    if (!is_awaited && !pushed_pages_.contains(page_id)) page_windows_.erase(page_id);
     UpdateMark();
   }
   const auto runtime = runtime_.Lock();
   if (!runtime) return;
   base::TaskRunner::RunNowOrPostTask(runtime->task_runners().ui,
-                                     [window = runtime->GetWindow(window_id).window, page_id] {
+                                     [window = runtime->GetWindow(window_id).window, number] {
                                        if (const auto locked = window.lock())
-                                         locked->ForgetPage(page_id);
+                                         locked->ForgetPage(number);
                                      });
 }
 
@@ -203,7 +211,9 @@ void Router::Take(std::deque<RouteEvent>& from, std::vector<RouteEvent>& to,
 }
 
 void Router::UpdateMark() {
-  const auto is_transition = [](const RouteEvent& event) { return StartsTransition(event.type); };
+  const auto is_transition = [](const RouteEvent& event) {
+    return StartsTransition(event.type) && !event.is_abandoned;
+  };
   if (std::ranges::none_of(wait_events_, is_transition) &&
       std::ranges::none_of(done_events_, is_transition)) {
     animating_ = false;

@@ -7,7 +7,6 @@
 #include <memory>
 #include <mutex>
 #include <unordered_map>
-#include <unordered_set>
 #include <vector>
 
 #include "tarnwell/base/callback_list.h"
@@ -27,11 +26,13 @@ struct RouteEvent {
   base::Closure callback{};  // When the framework reports the transition done. UI thread.
   uint32_t callback_id = 0;  // Given by the router.
   std::shared_ptr<PageConfig> page_config{};
+  bool is_abandoned = false;  // The page that it waits for has gone; another one may come.
 };
 
 // A page that has started rendering, as the window needs it.
 struct PushedPage {
   int32_t id;
+  uint32_t number;  // Given by the router: ids come again when the host starts its app anew.
   bool is_tab;
   PageRouteConfig route_config;
   std::function<ObjectOrNull()> page,
@@ -55,8 +56,9 @@ class Router {
 
   // --- Pages ---
 
-  void Push(PushedPage page);
-  void ForgetPage(int32_t page_id);                  // Its context has gone: so do these functions.
+  uint32_t Push(PushedPage page);  // Answers its number.
+  // Its context has gone: so do these functions. 0: it never started.
+  void ForgetPage(int32_t page_id, uint32_t number);
   int32_t GetWindowIdByPage(int32_t page_id) const;  // -1: not known.
 
   // --- The framework's reports ---
@@ -90,7 +92,8 @@ class Router {
   base::CallbackList<RouteType> route_done_listeners_;
 
   mutable std::mutex mutex_;
-  std::unordered_set<int32_t> pushed_pages_;
+  uint32_t last_number_ = 0;
+  std::unordered_map<int32_t, uint32_t> pushed_pages_;  // Their numbers, by id.
   std::deque<RouteEvent> wait_events_, done_events_;
   std::unordered_map<int32_t, int32_t> page_windows_;
 };

@@ -84,7 +84,7 @@ void Window::Shutdown() {
     for (std::optional<PushedPage>& bar : window.bars_) {
       if (bar && bar->take_down) bar->take_down();
     }
-    for (const auto& [id, page] : std::exchange(window.take_down_pages_, {})) page();
+    for (const auto& [number, page] : std::exchange(window.take_down_pages_, {})) page();
     window.data_->slots.Call<Slot::kShutdownWindow>();
   };
   if (engine_) RunInIsolate(take_down);
@@ -96,7 +96,7 @@ void Window::Shutdown() {
 
 void Window::AttachPageWidget(const RouteEvent& event, const PushedPage& page) {
   AttachWaitingPage();  // Or it would cover the new one later.
-  if (page.take_down) take_down_pages_.emplace_back(page.id, page.take_down);
+  if (page.take_down) take_down_pages_.emplace_back(page.number, page.take_down);
   if (event.type != RouteType::kAppLaunch || !MayHaveSplash(event) || !preload_barrier_) {
     return Attach(event, page);
   }
@@ -144,8 +144,8 @@ void Window::Attach(const RouteEvent& event, const PushedPage& page) {
   if (page.on_attached) page.on_attached();
 }
 
-void Window::ForgetPage(int32_t page_id) {
-  std::erase_if(take_down_pages_, [page_id](const auto& page) { return page.first == page_id; });
+void Window::ForgetPage(uint32_t number) {
+  std::erase_if(take_down_pages_, [number](const auto& page) { return page.first == number; });
 }
 
 void Window::AttachBar(Bar bar, PushedPage content) {

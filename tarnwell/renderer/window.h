@@ -50,7 +50,7 @@ class Window : public std::enable_shared_from_this<Window> {
   // --- Pages and bars ---
 
   void AttachPageWidget(const RouteEvent& event, const PushedPage& page);  // By the router.
-  void ForgetPage(int32_t page_id);
+  void ForgetPage(uint32_t number);
   enum class Bar : uint8_t { kApp, kTab };
   void AttachBar(Bar bar, PushedPage content);  // In place of the one before.
   // Asked before the first page is attached: true if the closure will be called once its images are
@@ -88,8 +88,8 @@ class Window : public std::enable_shared_from_this<Window> {
   bool is_shut_down_ = false;
 
   std::function<bool(base::Closure)> preload_barrier_;
-  std::shared_ptr<const base::Closure> waiting_page_;  // For its images.
-  std::vector<std::pair<int32_t, base::Closure>> take_down_pages_;
+  std::shared_ptr<const base::Closure> waiting_page_;                // For its images.
+  std::vector<std::pair<uint32_t, base::Closure>> take_down_pages_;  // By number.
   std::optional<PushedPage> bars_[2];
 };
 

@@ -147,6 +147,33 @@ TEST_F(WindowTest, EventsMeetTheirPages) {
             Lines{"RelaunchPages(2)"});
 }
 
+// The host starts its app anew and counts from 1 again. The old contexts go when the collector
+// finds them: before the new page starts, or after that.
+TEST_F(WindowTest, APageIdComesAgain) {
+  OpenWindow();
+  OnScripts([&] {
+    Router& router = runtime()->router();
+    const auto open = [&] {
+      runtime()->NotifyReLaunch(1, 1, nullptr, nullptr);
+      return router.Push(TestPage(1));
+    };
+    const uint32_t first = open(), second = open();
+    runtime()->NotifyReLaunch(1, 1, nullptr, nullptr);
+    router.ForgetPage(1, first);
+    router.Push(TestPage(1));
+    router.ForgetPage(1, second);
+    runtime()->NotifySwitchTab(1, 1, nullptr, nullptr);
+    EXPECT_EQ(router.GetWindowIdByPage(1), 1);
+  });
+  const Lines log = TakeLog();
+  Lines expected;
+  for (int i = 0; i < 3; ++i) {
+    expected.insert(expected.end(), {"RelaunchPages(2)", "AttachPage(1, 2)"});
+  }
+  expected.push_back("SwitchToTabPage(1, " + std::to_string(last_callback_id + 1) + ")");
+  EXPECT_EQ(log, expected);
+}
+
 // No report will ever come for it.
 TEST_F(WindowTest, APageWithoutRootDoesntStopTouches) {
   OpenWindow();

@@ -17,8 +17,8 @@ PageContext::PageContext(ScriptCall& call)
 
 PageContext::~PageContext() {
   TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] delete PageContext " << id_;
-  // Also one that never started: its event would wait, and touches with it.
-  if (const auto runtime = this->runtime().Lock()) runtime->router().ForgetPage(id_);
+  // Also one that never started: touches would wait for it.
+  if (const auto runtime = this->runtime().Lock()) runtime->router().ForgetPage(id_, number_);
 }
 
 void PageContext::StartRender(base::Closure on_rendered) {
@@ -33,7 +33,7 @@ void PageContext::StartRender(base::Closure on_rendered) {
     page.route_config = route_config_;
     document().FillPage(page);
     page.on_attached = on_rendered;
-    runtime->router().Push(std::move(page));
+    number_ = runtime->router().Push(std::move(page));
     state_ = State::kPushed;
     for (auto& call : std::exchange(after_push_, {})) window().RunInIsolate(std::move(call));
   });

@@ -34,6 +34,7 @@ class PageContext final : public ContextBinding {
 
   const int32_t id_;
   State state_ = State::kNew;
+  uint32_t number_ = 0;  // Of the router, once it is pushed.
   PageRouteConfig route_config_;
   std::vector<std::function<void(Window&)>> after_push_;
 };
