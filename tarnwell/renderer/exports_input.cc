@@ -35,9 +35,11 @@ std::string Key(const char* prefix, int32_t handler) { return prefix + std::to_s
 // --- To the scripts ---
 
 void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
-  const bool is_animating =
-      WithRuntime(runtime, [](Runtime& runtime) { return runtime.router().animating(); });
-  if (is_animating || !event.target) return;
+  const auto window = event.target ? event.target->context().window.window.lock() : nullptr;
+  if (!window) return;
+  const bool is_animating = WithRuntime(
+      runtime, [&](Runtime& runtime) { return runtime.router().IsAnimating(window->id()); });
+  if (is_animating) return;
   OwnedTouchEvent owned{
       .touches = {event.touches.begin(), event.touches.end()},
       .changed_touches = {event.changed_touches.begin(), event.changed_touches.end()},

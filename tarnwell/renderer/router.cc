@@ -1,8 +1,7 @@
 #include "tarnwell/renderer/router.h"
 
 #include <algorithm>
-#include <functional>
-#include <iterator>
+#include <atomic>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -42,12 +41,13 @@ void Router::AddEvent(RouteEvent event) {
   const std::shared_ptr<PageConfig> config = event.page_config;
   {
     std::lock_guard lock(mutex_);
-    if (Relaunches(type)) pushed_pages_.clear();
+    Routes& routes = routes_[event.window_id];
+    if (Relaunches(type)) routes.pushed_pages.clear();
     page_windows_[event.page_id] = event.window_id;
     event.callback_id = NextCallbackId();
-    wait_events_.push_back(std::move(event));
+    routes.wait_events.push_back(std::move(event));
+    if (StartsTransition(type) && window.data) routes.SetAnimating(true);
   }
-  if (StartsTransition(type) && window.data) SetAnimating(true);
   if (Relaunches(type)) {
     window.RunInIsolate(
         [type](Window& window) { window.data()->slots.Call<Slot::kRelaunchPages>(type); });
@@ -60,8 +60,7 @@ void Router::AddEvent(RouteEvent event) {
 
 void Router::Pop(RouteEvent event, int32_t delta, bool animated) {
   const WindowRef window = FindWindow(event.window_id);
-  const uint32_t callback_id = AwaitReport(std::move(event));
-  if (window.data) SetAnimating(true);
+  const uint32_t callback_id = AwaitReport(std::move(event), window.data != nullptr);
   window.RunInIsolate([=](Window& window) {
     window.data()->slots.Call<Slot::kPopPages>(delta, animated, callback_id);
   });
@@ -71,47 +70,56 @@ void Router::SwitchTab(RouteEvent event) {
   const int32_t page_id = event.page_id;
   {
     std::unique_lock lock(mutex_);
-    if (!pushed_pages_.contains(page_id)) {
+    if (!routes_[event.window_id].pushed_pages.contains(page_id)) {
       lock.unlock();
       return AddEvent(std::move(event));
     }
   }
   const WindowRef window = FindWindow(event.window_id);
-  const uint32_t callback_id = AwaitReport(std::move(event));
+  const uint32_t callback_id = AwaitReport(std::move(event), false);
   window.RunInIsolate([=](Window& window) {
     window.data()->slots.Call<Slot::kSwitchToTabPage>(page_id, callback_id);
   });
 }
 
-uint32_t Router::AwaitReport(RouteEvent event) {
+uint32_t Router::AwaitReport(RouteEvent event, bool animates) {
   std::lock_guard lock(mutex_);
+  Routes& routes = routes_[event.window_id];
   const uint32_t callback_id = event.callback_id = NextCallbackId();
-  done_events_.push_back(std::move(event));
+  routes.done_events.push_back(std::move(event));
+  if (animates) routes.SetAnimating(true);
   return callback_id;
 }
 
 // --- Pages ---
 
 uint32_t Router::Push(PushedPage page) {
-  std::vector<RouteEvent> dropped;
+  std::vector<RouteEvent> dropped;  // Go when the lock has gone: callbacks belong to others.
   std::optional<RouteEvent> matching;
   {
     std::lock_guard lock(mutex_);
     page.number = ++last_number_;
-    pushed_pages_[page.id] = page.number;
-    TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] route push wait_events: " << wait_events_.size();
-    while (!wait_events_.empty() && !matching) {
-      RouteEvent event = std::move(wait_events_.front());
-      wait_events_.pop_front();
+    // The host may have announced it for another window than its script has asked for.
+    const auto announced = page_windows_.find(page.id);
+    if (announced != page_windows_.end() && !routes_[page.window_id].Awaits(page.id)) {
+      page.window_id = announced->second;
+    }
+    Routes& routes = routes_[page.window_id];
+    routes.pushed_pages[page.id] = page.number;
+    TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] route push wait_events: "
+                        << routes.wait_events.size();
+    while (!routes.wait_events.empty() && !matching) {
+      RouteEvent event = std::move(routes.wait_events.front());
+      routes.wait_events.pop_front();
       if (event.page_id == page.id) {
         matching = event;
         matching->callback = nullptr;
-        done_events_.push_back(std::move(event));
+        routes.done_events.push_back(std::move(event));
       } else {
         dropped.push_back(std::move(event));
       }
     }
-    UpdateMark();
+    routes.UpdateMark();
   }
   const uint32_t number = page.number;
   if (!matching) return number;
@@ -123,20 +131,25 @@ uint32_t Router::Push(PushedPage page) {
 }
 
 // Contexts go when the collector finds them, maybe long after the next page with this id has come.
-void Router::ForgetPage(int32_t page_id, uint32_t number) {
-  const int32_t window_id = GetWindowIdByPage(page_id);
+void Router::ForgetPage(int32_t page_id, int32_t window_id, uint32_t number) {
   {
     std::lock_guard lock(mutex_);
-    const auto pushed = pushed_pages_.find(page_id);
-    if (pushed != pushed_pages_.end() && pushed->second == number) pushed_pages_.erase(pushed);
-    bool is_awaited = false;
-    for (RouteEvent& event : wait_events_) {
-      if (event.page_id != page_id) continue;
-      is_awaited = true;
-      if (number == 0) event.is_abandoned = true;
+    Routes& routes = routes_[window_id];
+    const auto pushed = routes.pushed_pages.find(page_id);
+    if (pushed != routes.pushed_pages.end() && pushed->second == number) {
+      routes.pushed_pages.erase(pushed);
     }
-    if (!is_awaited && !pushed_pages_.contains(page_id)) page_windows_.erase(page_id);
-    UpdateMark();
+    if (number == 0) {
+      for (RouteEvent& event : routes.wait_events) {
+        if (event.page_id == page_id) event.is_abandoned = true;
+      }
+    }
+    const bool has_come_again = routes.Awaits(page_id) || routes.pushed_pages.contains(page_id);
+    const auto window = page_windows_.find(page_id);
+    if (!has_come_again && window != page_windows_.end() && window->second == window_id) {
+      page_windows_.erase(window);
+    }
+    routes.UpdateMark();
   }
   const auto runtime = runtime_.Lock();
   if (!runtime) return;
@@ -157,73 +170,88 @@ int32_t Router::GetWindowIdByPage(int32_t page_id) const {
 
 void Router::OnRouteDone(uint32_t callback_id) {
   TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] notifyRouteDone cb: " << callback_id;
-  SetAnimating(false);
+  const auto is_reported = [callback_id](const RouteEvent& event) {
+    return event.callback_id == callback_id;
+  };
   std::vector<RouteEvent> taken;  // The last one may be that of the report.
   {
     std::lock_guard lock(mutex_);
-    while (!done_events_.empty() && (taken.empty() || taken.back().callback_id != callback_id)) {
-      taken.push_back(std::move(done_events_.front()));
-      done_events_.pop_front();
+    const auto window = std::ranges::find_if(routes_, [&](const auto& entry) {
+      return std::ranges::any_of(entry.second.done_events, is_reported);
+    });
+    for (auto& [id, routes] : routes_) {
+      if (window != routes_.end() && window->first != id) continue;
+      routes.SetAnimating(false);
+      while (!routes.done_events.empty() && (taken.empty() || !is_reported(taken.back()))) {
+        taken.push_back(std::move(routes.done_events.front()));
+        routes.done_events.pop_front();
+      }
     }
   }
-  if (taken.empty() || taken.back().callback_id != callback_id || !taken.back().callback) return;
+  if (taken.empty() || !is_reported(taken.back()) || !taken.back().callback) return;
   taken.back().callback();
   route_done_listeners_.Notify(taken.back().type);
 }
 
 void Router::OnNavigateBackDoneByGesture(int32_t window_id, int32_t page_id) {
-  SetAnimating(false);
+  {
+    std::lock_guard lock(mutex_);
+    routes_[window_id].SetAnimating(false);
+  }
   if (const auto runtime = runtime_.Lock())
     runtime->delegate()->NavigateBackDone(window_id, page_id);
   route_done_listeners_.Notify(RouteType::kNavigateBack);
 }
 
-void Router::OnNotAttached(uint32_t callback_id) {
-  std::vector<RouteEvent> dropped;
+void Router::OnNotAttached(const RouteEvent& event) {
+  RouteEvent dropped;  // Goes when the lock has gone.
   std::lock_guard lock(mutex_);
-  Take(done_events_, dropped,
-       [callback_id](const RouteEvent& event) { return event.callback_id == callback_id; });
-  UpdateMark();
+  Routes& routes = routes_[event.window_id];
+  const auto found =
+      std::ranges::find(routes.done_events, event.callback_id, &RouteEvent::callback_id);
+  if (found != routes.done_events.end()) {
+    std::swap(dropped, *found);
+    routes.done_events.erase(found);
+  }
+  routes.UpdateMark();
 }
 
 base::Subscription Router::AddRouteDoneListener(std::function<void(RouteType)> listener) {
   return route_done_listeners_.Add(std::move(listener));
 }
 
-void Router::ForgetWindow(int32_t window_id) {
-  const auto is_its_own = [window_id](const RouteEvent& event) {
-    return event.window_id == window_id;
-  };
-  std::vector<RouteEvent> dropped;
+bool Router::IsAnimating(int32_t window_id) const {
   std::lock_guard lock(mutex_);
-  Take(wait_events_, dropped, is_its_own);
-  Take(done_events_, dropped, is_its_own);
-  UpdateMark();
+  const auto found = routes_.find(window_id);
+  return found != routes_.end() && found->second.animating;
 }
 
-// --- The queues ---
-
-void Router::Take(std::deque<RouteEvent>& from, std::vector<RouteEvent>& to,
-                  const std::function<bool(const RouteEvent&)>& which) {
-  const auto taken = std::stable_partition(from.begin(), from.end(), std::not_fn(which));
-  std::move(taken, from.end(), std::back_inserter(to));
-  from.erase(taken, from.end());
+void Router::ForgetWindow(int32_t window_id) {
+  decltype(routes_)::node_type dropped;  // Goes when the lock has gone.
+  std::lock_guard lock(mutex_);
+  dropped = routes_.extract(window_id);
 }
 
-void Router::UpdateMark() {
+// --- The routes of a window ---
+
+bool Router::Routes::Awaits(int32_t page_id) const {
+  return std::ranges::find(wait_events, page_id, &RouteEvent::page_id) != wait_events.end();
+}
+
+void Router::Routes::SetAnimating(bool is_animating) {
+  TARNWELL_LOG(kInfo) << (is_animating ? "[Tarnwell.Critical] route setAnimatingFlag "
+                                       : "[Tarnwell.Critical] route clearAnimatingFlag ");
+  animating = is_animating;
+}
+
+void Router::Routes::UpdateMark() {
   const auto is_transition = [](const RouteEvent& event) {
     return StartsTransition(event.type) && !event.is_abandoned;
   };
-  if (std::ranges::none_of(wait_events_, is_transition) &&
-      std::ranges::none_of(done_events_, is_transition)) {
-    animating_ = false;
+  if (std::ranges::none_of(wait_events, is_transition) &&
+      std::ranges::none_of(done_events, is_transition)) {
+    animating = false;
   }
-}
-
-void Router::SetAnimating(bool animating) {
-  TARNWELL_LOG(kInfo) << (animating ? "[Tarnwell.Critical] route setAnimatingFlag "
-                                    : "[Tarnwell.Critical] route clearAnimatingFlag ");
-  animating_ = animating;
 }
 
 WindowRef Router::FindWindow(int32_t id) const {

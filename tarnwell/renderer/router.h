@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -31,7 +30,7 @@ struct RouteEvent {
 
 // A page that has started rendering, as the window needs it.
 struct PushedPage {
-  int32_t id;
+  int32_t id, window_id;
   uint32_t number;  // Given by the router: ids come again when the host starts its app anew.
   bool is_tab;
   PageRouteConfig route_config;
@@ -42,7 +41,8 @@ struct PushedPage {
 };
 
 // Brings together what the host announces and what pages render, and tells the framework. An event
-// waits until its page has started; then it waits for the framework's report. Any thread.
+// waits until its page has started; then it waits for the framework's report. Windows don't wait
+// for each other. Any thread.
 class Router {
  public:
   explicit Router(base::WeakPtr<Runtime> runtime);
@@ -58,17 +58,17 @@ class Router {
 
   uint32_t Push(PushedPage page);  // Answers its number.
   // Its context has gone: so do these functions. 0: it never started.
-  void ForgetPage(int32_t page_id, uint32_t number);
+  void ForgetPage(int32_t page_id, int32_t window_id, uint32_t number);
   int32_t GetWindowIdByPage(int32_t page_id) const;  // -1: not known.
 
   // --- The framework's reports ---
 
   void OnRouteDone(uint32_t callback_id);
   void OnNavigateBackDoneByGesture(int32_t window_id, int32_t page_id);
-  void OnNotAttached(uint32_t callback_id);  // By the window: no report will come.
+  void OnNotAttached(const RouteEvent& event);  // By the window: no report will come.
   base::Subscription AddRouteDoneListener(std::function<void(RouteType)> listener);
   // A transition is under way: touches mean nothing.
-  bool animating() const { return animating_; }
+  bool IsAnimating(int32_t window_id) const;
   // Its events go.
   void ForgetWindow(int32_t window_id);
 
@@ -80,22 +80,27 @@ class Router {
   static void NavigatorPop(const WindowRef& window);
 
  private:
-  uint32_t AwaitReport(RouteEvent event);
-  static void Take(std::deque<RouteEvent>& from, std::vector<RouteEvent>& to,
-                   const std::function<bool(const RouteEvent&)>& which);
-  void SetAnimating(bool animating);
-  void UpdateMark();  // Locked. It falls with the last event that set it.
+  // Of one window.
+  struct Routes {
+    bool Awaits(int32_t page_id) const;
+    void SetAnimating(bool is_animating);
+    void UpdateMark();  // It falls with the last event that set it.
+
+    std::unordered_map<int32_t, uint32_t> pushed_pages{};  // Their numbers, by id.
+    std::deque<RouteEvent> wait_events{}, done_events{};
+    bool animating = false;
+  };
+
+  uint32_t AwaitReport(RouteEvent event, bool animates);
   WindowRef FindWindow(int32_t id) const;
 
   const base::WeakPtr<Runtime> runtime_;
-  std::atomic<bool> animating_{false};
   base::CallbackList<RouteType> route_done_listeners_;
 
   mutable std::mutex mutex_;
-  uint32_t last_number_ = 0;
-  std::unordered_map<int32_t, uint32_t> pushed_pages_;  // Their numbers, by id.
-  std::deque<RouteEvent> wait_events_, done_events_;
+  std::unordered_map<int32_t, Routes> routes_;  // By the window's id.
   std::unordered_map<int32_t, int32_t> page_windows_;
+  uint32_t last_number_ = 0;
 };
 
 }  // namespace tarnwell

@@ -139,7 +139,7 @@ void Window::Attach(const RouteEvent& event, const PushedPage& page) {
     }
   } else {
     TARNWELL_LOG(kError) << "Page " << page.id << " has no render object and can't be shown";
-    if (const auto runtime = runtime_.Lock()) runtime->router().OnNotAttached(event.callback_id);
+    if (const auto runtime = runtime_.Lock()) runtime->router().OnNotAttached(event);
   }
   if (page.on_attached) page.on_attached();
 }

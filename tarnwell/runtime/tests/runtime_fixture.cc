@@ -194,6 +194,7 @@ std::string BytesOf(Dart_Handle typed_data) {
 
 PushedPage TestPage(int32_t id) {
   return {.id = id,
+          .window_id = 1,
           .number = 0,
           .is_tab = false,
           .route_config = {},

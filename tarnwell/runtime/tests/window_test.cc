@@ -130,7 +130,7 @@ TEST_F(WindowTest, EventsMeetTheirPages) {
               runtime.NotifyRedirectTo(1, 6, nullptr, nullptr);
               router.Push(TestPage(6));
               router.Push(TestPage(5));
-              EXPECT_FALSE(router.animating());  // Nobody will ever report page 5 done.
+              EXPECT_FALSE(router.IsAnimating(1));  // Nobody will ever report page 5 done.
             }),
             Lines{"AttachPage(6, 5)"});
   EXPECT_EQ(on_scripts([](Runtime& runtime, Router&) {
@@ -159,9 +159,9 @@ TEST_F(WindowTest, APageIdComesAgain) {
     };
     const uint32_t first = open(), second = open();
     runtime()->NotifyReLaunch(1, 1, nullptr, nullptr);
-    router.ForgetPage(1, first);
+    router.ForgetPage(1, 1, first);
     router.Push(TestPage(1));
-    router.ForgetPage(1, second);
+    router.ForgetPage(1, 1, second);
     runtime()->NotifySwitchTab(1, 1, nullptr, nullptr);
     EXPECT_EQ(router.GetWindowIdByPage(1), 1);
   });
@@ -172,6 +172,34 @@ TEST_F(WindowTest, APageIdComesAgain) {
   }
   expected.push_back("SwitchToTabPage(1, " + std::to_string(last_callback_id + 1) + ")");
   EXPECT_EQ(log, expected);
+}
+
+// The second one is faster at loading its page, and at the end of its transition.
+TEST_F(WindowTest, WindowsDontWaitForEachOther) {
+  OpenWindow();
+  OnUI([&] {
+    CreateTestWindow(2);
+    NotifyWindowReady(handle_, 2);
+  });
+  log_->Take();
+  uint32_t reports[2];
+  OnScripts([&] {
+    for (const int32_t id : {1, 2}) {
+      runtime()->NotifyNavigateTo(id, id, nullptr, [this, id] { log_->Add("done ", id); });
+    }
+    for (const int32_t id : {2, 1}) {
+      PushedPage page = TestPage(id);
+      page.window_id = id;
+      page.on_attached = [&, id] { reports[id - 1] = last_callback_id; };
+      runtime()->router().Push(page);
+    }
+  });
+  EXPECT_EQ(TakeLog(), (Lines{"AttachPage(2, 4)", "AttachPage(1, 4)"}));
+  OnUI([&] { HandlePageRouteDone(handle_, reports[1]); });
+  EXPECT_TRUE(runtime()->router().IsAnimating(1));
+  EXPECT_FALSE(runtime()->router().IsAnimating(2));
+  OnUI([&] { HandlePageRouteDone(handle_, reports[0]); });
+  EXPECT_EQ(TakeLog(), (Lines{"done 2", "done 1"}));
 }
 
 // No report will ever come for it.
@@ -185,7 +213,7 @@ TEST_F(WindowTest, APageWithoutRootDoesntStopTouches) {
     runtime()->router().Push(page);
   });
   EXPECT_EQ(TakeLog(), Lines{"attached"});
-  EXPECT_FALSE(runtime()->router().animating());
+  EXPECT_FALSE(runtime()->router().IsAnimating(1));
 }
 
 TEST_F(WindowTest, TellsItsMetrics) {

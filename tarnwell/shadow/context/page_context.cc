@@ -18,7 +18,9 @@ PageContext::PageContext(ScriptCall& call)
 PageContext::~PageContext() {
   TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] delete PageContext " << id_;
   // Also one that never started: touches would wait for it.
-  if (const auto runtime = this->runtime().Lock()) runtime->router().ForgetPage(id_, number_);
+  if (const auto runtime = this->runtime().Lock()) {
+    runtime->router().ForgetPage(id_, window_id(), number_);
+  }
 }
 
 void PageContext::StartRender(base::Closure on_rendered) {
@@ -29,6 +31,7 @@ void PageContext::StartRender(base::Closure on_rendered) {
     if (!runtime) return;
     PushedPage page{};
     page.id = id_;
+    page.window_id = window_id();
     page.is_tab = is_tab;
     page.route_config = route_config_;
     document().FillPage(page);
