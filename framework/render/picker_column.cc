@@ -132,9 +132,11 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
     }
     if (!axis_.IsMoving()) return false;
     const double offset = axis_.At(now);
-    if (axis_.IsMoving()) return MoveTo(offset), true;
-    Rest();
-    return false;
+    if (!axis_.IsMoving()) return Rest(), false;
+    MoveTo(offset);
+    // The last points take a glide two seconds, and who sees the row there already counts on it.
+    if (NearestTo(offset) == target_) TellChange();
+    return true;
   }
 
   // --- Scripts ---

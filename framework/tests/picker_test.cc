@@ -47,7 +47,11 @@ TEST(PickerTest, RestsOnARow) {
   EXPECT_EQ(1, fixture.Picked());
 
   fixture.Drag(-90, 3, false);
-  for (int i = 0; i < 500 && fixture.window.Frame(); ++i) continue;
+  int heard_after = 500;
+  for (int i = 0; i < 500 && fixture.window.Frame(); ++i) {
+    if (told.size() == 2) heard_after = std::min(heard_after, i);
+  }
+  EXPECT_LT(heard_after, 120);
   const int row = fixture.Picked();
   EXPECT_GT(row, 3);
   EXPECT_EQ((Texts{"start", std::to_string(row), "end"}), fixture.Told());
