@@ -134,8 +134,8 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
     const double offset = axis_.At(now);
     if (!axis_.IsMoving()) return Rest(), false;
     MoveTo(offset);
-    // The last points take a glide two seconds, and who sees the row there already counts on it.
-    if (NearestTo(offset) == target_) TellChange();
+    // What only creeps looks at rest: who sees the row there counts on it.
+    if (!axis_.IsGliding()) TellChange();
     return true;
   }
 

@@ -51,7 +51,7 @@ TEST(PickerTest, RestsOnARow) {
   for (int i = 0; i < 500 && fixture.window.Frame(); ++i) {
     if (told.size() == 2) heard_after = std::min(heard_after, i);
   }
-  EXPECT_LT(heard_after, 120);
+  EXPECT_LT(heard_after, 130);
   const int row = fixture.Picked();
   EXPECT_GT(row, 3);
   EXPECT_EQ((Texts{"start", std::to_string(row), "end"}), fixture.Told());
