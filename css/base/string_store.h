@@ -44,9 +44,10 @@ class StrBuffer {
   void disarm() { release_ = nullptr; }
 
   void retain() { references_.fetch_add(1, std::memory_order_relaxed); }
-  void drop() {
-    if (references_.fetch_sub(1, std::memory_order_acq_rel) == 1) delete this;
+  void drop(size_t count = 1) {
+    if (references_.fetch_sub(count, std::memory_order_acq_rel) == count) delete this;
   }
+  size_t references() const { return references_; }
 
  private:
   ~StrBuffer() {

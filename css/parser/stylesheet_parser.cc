@@ -26,7 +26,7 @@ class StyleSheetParser {
     rules_.reserve(source.size() / kUsualRule);
   }
 
-  ParsedSheet parse() {
+  StyleSheet parse() {
     while (tokenizer_.read_item()) {
       in_.restart();
       while (!in_.at_end()) parse_block();
@@ -39,9 +39,9 @@ class StyleSheetParser {
     sheet.media = Array<Media>::take(media_);
     sheet.font_face = Array<FontFace>::take(font_faces_);
     sheet.keyframes = Array<KeyFrames>::take(keyframes_);
-    return {StyleSheet(as<StyleSheet::V1>, std::move(sheet)),
-            Array<Warning>::take(state_.warnings)};
+    return StyleSheet(as<StyleSheet::V1>, std::move(sheet));
   }
+  Array<Warning> take_warnings() { return Array<Warning>::take(state_.warnings); }
 
  private:
   // A @media block that is being read. It enters the sheet's table with the first rule inside.
@@ -352,15 +352,21 @@ ParsedSheet parse_style_sheet_with_hooks(std::string_view path, std::string_view
   if (source.size() > Tokenizer::max_source_size) {
     StyleSheetV1 empty;
     empty.buf = StrBufferPtr(new StrBuffer);
-    return {
-        StyleSheet(as<StyleSheet::V1>, std::move(empty)),
-        Array<Warning>::of(Warning{"The stylesheet is longer than 2 GB. Ignored.", 0, 1, 0, 1})};
+    return {StyleSheet(as<StyleSheet::V1>, std::move(empty)),
+            Array<Warning>::of(Warning{"The stylesheet is longer than 2 GB. Ignored.", 0, 1, 0, 1}),
+            {}};
   }
   // Some editors write a byte order mark, which would become part of the first name.
   constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
   if (source.starts_with(byte_order_mark)) source.remove_prefix(byte_order_mark.size());
-  SheetMemory memory;
-  return StyleSheetParser(path, source, hooks).parse();
+  ParsedSheet parsed;
+  StyleSheetParser parser(path, source, hooks);
+  {
+    SheetMemory memory(hooks ? nullptr : &parsed.chunks);
+    parsed.sheet = parser.parse();
+  }
+  parsed.warnings = parser.take_warnings();
+  return parsed;
 }
 
 }  // namespace bo

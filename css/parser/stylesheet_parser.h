@@ -10,6 +10,9 @@ namespace bo {
 struct ParsedSheet {
   StyleSheet sheet;
   Array<Warning> warnings;
+  // All that the sheet's records consist of, apart from their texts, which lie in the sheet's
+  // `buf`. None if hooks had a hand in them.
+  SheetChunks chunks;
 };
 
 // Never fails: what can't be understood is left out and reported. `path` is where the sheet lies in

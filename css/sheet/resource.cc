@@ -93,16 +93,63 @@ OwnedBytes StyleSheetImportIndex::serialize_bincode() const { return store(entri
 
 // --- Resource ---
 
+// Frees its sheet at once, without a walk through the records, if they still are what the parser
+// has made.
+class StyleSheetResource::Kept {
+ public:
+  explicit Kept(StyleSheet sheet) : sheet_(std::move(sheet)) {}
+  explicit Kept(ParsedSheet parsed)
+      : sheet_(std::move(parsed.sheet)), chunks_(std::move(parsed.chunks)) {
+    if (chunks_) text_references_ = texts()->references();
+  }
+  Kept(const Kept&) = delete;
+  Kept& operator=(const Kept&) = delete;
+  ~Kept() {
+    if (!chunks_) return;
+    StrBuffer* const texts = this->texts();
+    std::construct_at(&sheet_);
+    // Somebody may have copied a text, which needs the buffer.
+    texts->drop(text_references_);
+    chunks_.end();
+  }
+
+  const StyleSheet& sheet() const { return sheet_; }
+  // Calls f with the sheet and the buffer for texts that take the place of others.
+  template <class F>
+  void replace_texts(F&& f) {
+    if (chunks_ && texts()->references() == text_references_) {
+      f(sheet_, StrBufferPtr(texts()));
+    } else {
+      // Somebody else may be reading the sheet's own texts, and they may lie in bytes that were
+      // lent.
+      chunks_ = {};
+      f(sheet_, StrBufferPtr(new StrBuffer));
+    }
+  }
+
+ private:
+  StrBuffer* texts() const { return sheet_.get<StyleSheet::V1>().buf.get(); }
+
+  StyleSheet sheet_;
+  SheetChunks chunks_;
+  size_t text_references_ = 0;
+};
+
+template <class Sheet>
+void StyleSheetResource::keep(std::string_view path, Sheet sheet) {
+  sheets_.insert_or_assign(std::string(path_key(path)), std::make_shared<Kept>(std::move(sheet)));
+}
+
 void StyleSheetResource::add(std::string_view path, StyleSheet sheet) {
-  sheets_.insert_or_assign(std::string(path_key(path)),
-                           std::make_shared<StyleSheet>(std::move(sheet)));
+  keep(path, std::move(sheet));
 }
 
 Array<Warning> StyleSheetResource::add_source(std::string_view path, std::string_view source,
                                               const CParserHooks* hooks) {
   ParsedSheet parsed = parse_style_sheet_with_hooks(path_key(path), source, hooks);
-  add(path, std::move(parsed.sheet));
-  return std::move(parsed.warnings);
+  Array<Warning> warnings = std::move(parsed.warnings);
+  keep(path, std::move(parsed));
+  return warnings;
 }
 
 Array<Warning> StyleSheetResource::add_bincode(std::string_view path, const LentBytes& bytes) {
@@ -112,8 +159,9 @@ Array<Warning> StyleSheetResource::add_bincode(std::string_view path, const Lent
 }
 
 std::shared_ptr<const StyleSheet> StyleSheetResource::share(std::string_view path) const {
-  const auto sheet = sheets_.find(path_key(path));
-  return sheet == sheets_.end() ? nullptr : sheet->second;
+  const auto found = sheets_.find(path_key(path));
+  if (found == sheets_.end()) return nullptr;
+  return {found->second, &found->second->sheet()};
 }
 
 Array<StrRef> StyleSheetResource::direct_dependencies(std::string_view path) const {
@@ -129,8 +177,8 @@ OwnedBytes StyleSheetResource::serialize_bincode(std::string_view path) const {
 
 StyleSheetImportIndex StyleSheetResource::generate_import_indexes() const {
   StyleSheetImportIndex index;
-  for (const auto& [path, sheet] : sheets_) {
-    const StyleSheetV1* const body = sheet->get_if<StyleSheet::V1>();
+  for (const auto& [path, kept] : sheets_) {
+    const StyleSheetV1* const body = kept->sheet().get_if<StyleSheet::V1>();
     index.insert(path, body ? body->imports : Array<StrRef>());
   }
   return index;
@@ -144,7 +192,8 @@ namespace {
 // all carry it.
 class TagNamePrefixer {
  public:
-  explicit TagNamePrefixer(std::string_view prefix) : prefix_(prefix) {}
+  TagNamePrefixer(std::string_view prefix, StrBufferPtr names)
+      : prefix_(prefix), names_(std::move(names)) {}
 
   void add_to(Array<SelectorFragment>& fragments) {
     for (SelectorFragment& fragment : fragments) {
@@ -170,21 +219,23 @@ class TagNamePrefixer {
 
   std::string_view prefix_;
   std::string name_;
-  // The sheet's own texts may lie in bytes that somebody lent.
-  StrBufferPtr names_{new StrBuffer};
+  StrBufferPtr names_;
 };
 
 }  // namespace
 
 void StyleSheetResource::add_tag_name_prefix(std::string_view path, std::string_view prefix) {
   const auto found = sheets_.find(path_key(path));
-  if (found == sheets_.end() || !found->second->is(StyleSheet::V1)) return;
-  std::shared_ptr<StyleSheet>& sheet = found->second;
-  if (sheet.use_count() > 1) sheet = std::make_shared<StyleSheet>(*sheet);
-  TagNamePrefixer prefixer(prefix);
-  for (Rule& rule : sheet->get<StyleSheet::V1>().rules) {
-    prefixer.add_to(rule.selector.fragments);
-  }
+  if (prefix.empty() || found == sheets_.end()) return;
+  std::shared_ptr<Kept>& kept = found->second;
+  if (!kept->sheet().is(StyleSheet::V1)) return;
+  if (kept.use_count() > 1) kept = std::make_shared<Kept>(StyleSheet(kept->sheet()));
+  kept->replace_texts([&](StyleSheet& sheet, StrBufferPtr texts) {
+    TagNamePrefixer prefixer(prefix, std::move(texts));
+    for (Rule& rule : sheet.get<StyleSheet::V1>().rules) {
+      prefixer.add_to(rule.selector.fragments);
+    }
+  });
 }
 
 }  // namespace bo

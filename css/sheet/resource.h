@@ -71,7 +71,11 @@ class StyleSheetResource {
   StyleSheetImportIndex generate_import_indexes() const;
 
  private:
-  std::map<std::string, std::shared_ptr<StyleSheet>, std::less<>> sheets_;
+  class Kept;
+  template <class Sheet>
+  void keep(std::string_view path, Sheet sheet);
+
+  std::map<std::string, std::shared_ptr<Kept>, std::less<>> sheets_;
 };
 
 }  // namespace bo

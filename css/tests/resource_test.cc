@@ -90,6 +90,29 @@ TEST(Resource, PrefixesEveryTagName) {
   EXPECT_EQ(fragments[1].tag_name.text(), "");
 }
 
+// A parsed sheet ends at once, without a look at its records.
+TEST(Resource, LeavesBehindWhatOthersTookFromASheet) {
+  constexpr std::string_view kSource = "@import './q'; text { background-image: url(x.png) }";
+  Array<StrRef> imports;
+  Rule rule;
+  std::shared_ptr<const StyleSheet> shared;
+  {
+    StyleSheetResource resource;
+    resource.add_source("p", kSource);
+    resource.add_tag_name_prefix("p", "a-");
+    imports = resource.direct_dependencies("p");
+    resource.add_tag_name_prefix("p", "b-");
+    rule = resource.find("p")->get<StyleSheet::V1>().rules[0];
+    shared = resource.share("p");
+    resource.add_tag_name_prefix("p", "c-");
+  }
+  StyleSheetResource().add_source("p", kSource);  // takes the place of what ended too early
+  EXPECT_EQ(imports[0].text(), "q");
+  EXPECT_EQ(rule.selector.fragments[0].tag_name.text(), "b-a-text");
+  EXPECT_EQ(shared->get<StyleSheet::V1>().rules[0].selector.fragments[0].tag_name.text(),
+            "b-a-text");
+}
+
 TEST(Resource, KeepsAnEmptySheetForDamagedBytes) {
   StyleSheetResource resource;
   const Array<Warning> warnings = resource.add_bincode("a", {"\x01"});
