@@ -45,7 +45,7 @@ function(component_test name)
     # The graphics driver loses a few bytes when it is unloaded.
     set(environment ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
   endif()
-  gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+  gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
     WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}
     PROPERTIES LABELS ${label} TIMEOUT 300 ${environment})
   if(ARG_THREADS)
