@@ -38,12 +38,6 @@ std::unique_ptr<ImageGenerator> Open(Bytes bytes) {
   return ImageGenerator::Create(owner, *owner);
 }
 
-Picture Copy(const Bitmap& bitmap) {
-  const auto copy = Bitmap::Allocate(bitmap.width(), bitmap.height());
-  for (int y = 0; y < bitmap.height(); ++y) std::ranges::copy(bitmap.Row(y), copy->Row(y).begin());
-  return copy;
-}
-
 // The pictures of all frames in order, again and again; null for one that fails, which must give a
 // reason.
 std::vector<Picture> DrawFrames(const ImageGenerator& generator, int rounds = 1) {
