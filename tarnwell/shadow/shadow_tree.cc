@@ -67,6 +67,13 @@ void ShadowTree::DisconnectTopNode() {
 
 void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
                          bool pointer_events_none) {
+  if (render_started_ && root_container_ && !outer_root_ && !outer_root) {
+    // This very container is what the window shows.
+    if (page_root_) root_container_->RemoveChild(*page_root_);
+    page_root_ = std::move(page_root);
+    if (page_root_) PutPageIntoContainer();
+    return;
+  }
   DisconnectTopNode();
   if (root_container_ && root_container_->parent_node()) {
     root_container_->parent_node()->RemoveChild(*root_container_);

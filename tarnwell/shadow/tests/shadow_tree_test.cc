@@ -171,6 +171,18 @@ TEST_F(ShadowTreeTest, ThePageTakesItsPlaceInTheOuterRoot) {
   EXPECT_EQ(outer->child_count(), 2);
 }
 
+// The window has got the container and shows whatever is in it.
+TEST_F(ShadowTreeTest, AnotherPageComesIntoTheSameContainer) {
+  Start();
+  const ShadowNode* container = page->parent();
+  const base::RefPtr<ShadowNode> next_page = Create();
+  tree->SetRoot(next_page, nullptr, false);
+  RunTasks();
+  EXPECT_EQ(next_page->parent(), container);
+  EXPECT_TRUE(next_page->style_data.computed);
+  EXPECT_FALSE(page->IsConnected());
+}
+
 TEST_F(ShadowTreeTest, UnitsFollowTheViewportAndTheRootFontSize) {
   base::RefPtr<ShadowNode> node = Create();
   page->AppendChild(*node);
