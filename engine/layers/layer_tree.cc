@@ -84,8 +84,12 @@ Layer::~Layer() {
 std::shared_ptr<const DisplayList> LayerTree::Flatten(const Rect& bounds,
                                                       const TextureRegistry* textures) const {
   if (!root_) return nullptr;
-  DisplayListBuilder builder(bounds);
-  builder.ClipRect(bounds);
+  // Filters for what lies behind look beyond the part that is wanted.
+  const Rect drawn = root_->is_live()
+                         ? Rect{0, 0, static_cast<float>(width_), static_cast<float>(height_)}
+                         : bounds;
+  DisplayListBuilder builder(drawn);
+  builder.ClipRect(drawn);
   Flattener flattener(builder, textures);
   // Where the walk stands in each layer from the root down.
   struct Place {

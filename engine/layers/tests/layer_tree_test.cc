@@ -24,6 +24,17 @@ std::shared_ptr<Bitmap> Flat(std::shared_ptr<const Layer> root,
   return DrawToBitmap(*tree.Flatten({0, 0, 6, 3}, textures), tree.width(), tree.height());
 }
 
+// The same, put together of two parts.
+std::shared_ptr<Bitmap> InParts(std::shared_ptr<const Layer> root) {
+  const LayerTree tree(std::move(root), 6, 3);
+  const IRect all{0, 0, 6, 3};
+  const auto bitmap = Bitmap::Allocate(6, 3);
+  for (const IRect& part : {IRect{0, 0, 4, 3}, IRect{4, 0, 6, 3}}) {
+    DrawInto(PixelView::Of(*bitmap).Part(part), all, *tree.Flatten(part.ToRect(), nullptr));
+  }
+  return bitmap;
+}
+
 class StillTexture : public Texture {
  public:
   std::shared_ptr<const DlImage> CurrentImage() override { return image; }
@@ -80,10 +91,17 @@ TEST(LayerTree, EachLayerActsOnThoseInIt) {
        "\n......"
        "\n.BB..."
        "\n.RR..."},
+      {"backdrop filter that looks far",
+       MakeLayer(layer::Container(), {red, MakeLayer(layer::BackdropFilter{
+                                               ImageFilter::Make(ImageFilter::Dilate{2, 0})})}),
+       "\n......"
+       "\nRRRRR."
+       "\nRRRRR."},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(example.what);
     EXPECT_EQ(ToText(*Flat(example.root)), example.picture);
+    EXPECT_EQ(ToText(*InParts(example.root)), example.picture);
   }
   const auto faded = Flat(MakeLayer(layer::Opacity{0x80, {1, 0}}, {red, red}));
   EXPECT_EQ(faded->At(1, 1), 0u);
