@@ -83,6 +83,14 @@ ui::Ref<ui::Path> MiddleOf(const Side& side) {
                   {side.outer_end.x + right, side.outer_end.y + down}});
 }
 
+// Two sides part on the line through their corners, which goes on to where a round inner edge ends.
+ui::Point EndOfParting(ui::Point outer, ui::Point inner, engine::Point radius) {
+  const double x = inner.x - outer.x, y = inner.y - outer.y;
+  if (!(radius.x > 0 && radius.y > 0) || (x == 0 && y == 0)) return inner;
+  const double way = 1 / (std::abs(x) / radius.x + std::abs(y) / radius.y);
+  return {inner.x + x * way, inner.y + y * way};
+}
+
 }  // namespace
 
 EdgeInsets BorderWidths(const Border& border, double pixel_ratio) {
@@ -100,28 +108,31 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
   const ui::Rect out = RectOf(box), in = RectOf(inner);
   const ui::Point out_tl{out.left, out.top}, out_tr{out.right, out.top},
       out_br{out.right, out.bottom}, out_bl{out.left, out.bottom};
-  const ui::Point in_tl{in.left, in.top}, in_tr{in.right, in.top}, in_br{in.right, in.bottom},
-      in_bl{in.left, in.bottom};
+  const ui::Point in_tl = EndOfParting(out_tl, {in.left, in.top}, inner.radii[0]),
+                  in_tr = EndOfParting(out_tr, {in.right, in.top}, inner.radii[1]),
+                  in_br = EndOfParting(out_br, {in.right, in.bottom}, inner.radii[2]),
+                  in_bl = EndOfParting(out_bl, {in.left, in.bottom}, inner.radii[3]);
   const Side sides[] = {{border.top, widths.top, out_tl, out_tr, in_tr, in_tl},
                         {border.right, widths.right, out_tr, out_br, in_br, in_tr},
                         {border.bottom, widths.bottom, out_br, out_bl, in_bl, in_br},
                         {border.left, widths.left, out_bl, out_tl, in_tl, in_bl}};
   const bool is_round = HasRadii(box);
-  const auto looks_like_first = [&](const Side& side) {
-    return side.width == sides[0].width && side.line.style == sides[0].line.style &&
-           side.line.color == sides[0].line.color;
-  };
-  const bool is_uniform = std::ranges::all_of(sides, looks_like_first);
+  const Side* const first = std::ranges::find_if(sides, &Side::IsSeen);
+  if (first == std::end(sides)) return;
+  const bool has_one_look = std::ranges::all_of(sides, [&](const Side& side) {
+    return side.width == 0 ||
+           (side.line.style == first->line.style && side.line.color == first->line.color);
+  });
+  if (has_one_look && first->line.style == kSolid) {
+    return ui::Canvas_drawDRRect(canvas, box, inner, {.color = first->line.color.argb()});
+  }
   // The middle of the line all around, for marks that follow round corners.
   const EdgeInsets half{widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2};
 
-  if (is_uniform && (is_round || sides[0].line.style == kSolid)) {
-    if (!sides[0].IsSeen()) return;
-    if (sides[0].line.style != kSolid) {
-      return PaintMarks(canvas, Outline(Inset(box, half)), sides[0], true);
-    }
-    return ui::Canvas_drawDRRect(canvas, box, inner, {.color = border.top.color.argb()});
-  }
+  const bool is_uniform = has_one_look && std::ranges::all_of(sides, [&](const Side& side) {
+                            return side.width == first->width;
+                          });
+  if (is_uniform && is_round) return PaintMarks(canvas, Outline(Inset(box, half)), *first, true);
 
   for (const Side& side : sides) {
     if (!side.IsSeen()) continue;

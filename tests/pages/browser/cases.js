@@ -36,6 +36,10 @@ exports.cases = {
       ['width:30px;height:30px;background-color:#36c'],
       ['flex:1;height:50px;margin:0 10px;background-color:#9bd'],
       ['width:20%;height:20px;background-color:#36c']],
+    row(
+      box('border:6px solid #ddd;border-top-color:#3a3;border-radius:50%;box-sizing:border-box'),
+      box('border:6px solid transparent;border-bottom-color:#c33;border-radius:12px;box-sizing:border-box'),
+      box('border-width:1px 12px 4px 0;border-style:solid;border-color:#36c;border-radius:20px;box-sizing:border-box')),
     ['position:absolute;right:10px;bottom:10px;width:50%;height:40px;z-index:2;background-color:rgba(255,0,0,0.5)'],
     ['position:absolute;right:30px;bottom:30px;width:100px;height:60px;background-color:#00f'],
   ],
