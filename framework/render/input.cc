@@ -291,7 +291,8 @@ Size RenderInput::Measure(Size min, Size max) {
     const double height = !props_.is_multi_line ? line
                           : props_.auto_height  ? ui::Paragraph_height(paragraph())
                                                 : 2 * line;
-    size.height = static_cast<float>(std::ceil(height));
+    constexpr double kRounding = 0.01;  // What adding up a line's parts leaves over.
+    size.height = static_cast<float>(std::ceil(height - kRounding));
   }
   width_ = old_width;
   size = {std::max(size.width, min.width), std::max(size.height, min.height)};
@@ -305,11 +306,10 @@ Size RenderInput::Measure(Size min, Size max) {
 }
 
 void RenderInput::Layout(Size size) {
-  const Rect before = Content();
   SetSize(size);
   const Rect content = Content();
   if (std::exchange(width_, content.width) != content.width) placeholder_ = {};
-  if (content != before) ShowCursor();
+  if (std::exchange(laid_out_in_, content) != content) ShowCursor();
   PlaceCursor();
   StartAnimating();
 }
@@ -319,21 +319,27 @@ void RenderInput::Layout(Size size) {
 void RenderInput::Paint(Painter& painter) {
   painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size) {
     const Rect content = Content();
-    ui::Canvas_save(canvas);
-    ui::Canvas_clipRect(
-        canvas, {content.x, content.y, content.x + content.width, content.y + content.height},
-        kIntersect, true);
     const Point origin = TextOrigin();
-    if (editing_.text().empty() && !props_.placeholder.empty()) {
-      if (placeholder_.IsNull()) {
-        placeholder_ = MakeParagraph(ToUtf16(props_.placeholder), true);
-        ui::Paragraph_layout(placeholder(), content.width);
-      }
+    const bool shows_placeholder = editing_.text().empty() && !props_.placeholder.empty();
+    if (shows_placeholder && placeholder_.IsNull()) {
+      placeholder_ = MakeParagraph(ToUtf16(props_.placeholder), true);
+      ui::Paragraph_layout(placeholder(), content.width);
+    }
+    Prepare();
+    // Letters may be higher than their line: only lines that don't fit are cut.
+    const bool fits =
+        ui::Paragraph_height(shows_placeholder ? placeholder() : paragraph()) < content.height + 1;
+    const double beyond = fits ? props_.text.font_size / 2 : 0;
+    ui::Canvas_save(canvas);
+    ui::Canvas_clipRect(canvas,
+                        {content.x, content.y - beyond, content.x + content.width,
+                         content.y + content.height + beyond},
+                        kIntersect, true);
+    if (shows_placeholder) {
       double y = content.y;
       if (!props_.is_multi_line) y += (content.height - ui::Paragraph_height(placeholder())) / 2;
       ui::Paragraph_paint(placeholder(), canvas, {content.x, y});
     } else {
-      Prepare();
       PaintSelection(canvas, origin);
       ui::Paragraph_paint(paragraph(), canvas, origin);
     }

@@ -153,6 +153,7 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
   mutable std::u16string built_text_;
   mutable double built_width_ = -1;
   double width_ = 0;                // Of the content.
+  Rect laid_out_in_;                // the content
   double shift_ = 0;                // Of a single line, sideways.
   Axis scroll_;                     // Of many lines.
   bool is_at_wrap_ = false;         // The cursor.

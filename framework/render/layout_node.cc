@@ -124,8 +124,14 @@ void RenderLayoutNode::ReadSize() {
   if (std::exchange(is_gone_, is_gone) != is_gone) MarkContentChanged();
   if (is_gone_) return;
   const bool is_new = !std::exchange(was_read_, true);
-  if (!SetSize({layout_->width, layout_->height}) && !is_new) return;
+  const bool has_new_insets = std::exchange(insets_, layout_->insets) != layout_->insets;
+  if (!SetSize({layout_->width, layout_->height}) && !is_new && !has_new_insets) return;
   if (RenderObject* child = first_child()) child->Layout(size());
+  // What measures itself leaves room for border and padding, in a box that may be as large as ever.
+  for (RenderObject* object = has_new_insets ? first_child() : nullptr; object;
+       object = object->first_child()) {
+    object->MarkNeedsPaint();
+  }
 }
 
 void RenderLayoutNode::DescendantLayoutChanged() { layout_changed_ = true; }

@@ -83,6 +83,7 @@ class RenderLayoutNode : public RenderObject {
   const bool is_part_;
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
+  tarnwell::EdgeInsets insets_;  // that the content has been laid out with
   bool was_read_ = false;
   bool has_to_report_ = false;
   bool is_gone_ = true;  // not displayed, or never laid out

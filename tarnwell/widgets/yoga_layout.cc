@@ -96,12 +96,14 @@ bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
   layout_.top = RoundUp(box.y);
   layout_.width = RoundUp(box.width);
   layout_.height = RoundUp(box.height);
+  bool has_new_insets = false;
   if (measurable_ && measurable_->GetConstraintsType() == 0) {
-    layout_.insets = {
+    const EdgeInsets insets{
         BONodeLayoutGetBorderLeft(bo_node_) + BONodeLayoutGetPaddingLeft(bo_node_),
         BONodeLayoutGetBorderTop(bo_node_) + BONodeLayoutGetPaddingTop(bo_node_),
         BONodeLayoutGetBorderRight(bo_node_) + BONodeLayoutGetPaddingRight(bo_node_),
         BONodeLayoutGetBorderBottom(bo_node_) + BONodeLayoutGetPaddingBottom(bo_node_)};
+    has_new_insets = std::exchange(layout_.insets, insets) != insets;
   }
 
   if (has_changed) {
@@ -114,11 +116,12 @@ bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
   if (!layout_finished_.empty() && IsMounted()) {
     context().slots.Call<Slot::kLayoutFinishedPending>(object());
   }
-  layout_.changed = has_changed || has_changed_children;
+  const bool looks_different = has_changed || has_new_insets || has_changed_children;
+  layout_.changed = looks_different;
   if (has_changed_children && IsMounted()) {
     context().slots.Call<Slot::kDescendantLayoutChanged>(object());
   }
-  return has_changed || has_changed_children;
+  return looks_different;
 }
 
 Size YogaNode::CalculateDryLayout(float width) const {

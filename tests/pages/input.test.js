@@ -145,6 +145,16 @@ test('what is copied is pasted, in the order of the keys', async () => {
   eq(take(), [['change', 'hXlo', 4, 0]]);
 });
 
+test('a line is as high as it says, and letters that are higher are whole', async () => {
+  const { root } = await page(31);
+  const letters = (style) => el('input', `font-family:"Noto Sans";font-size:16px;${style}`, root, { value: 'ggg' });
+  const fields = [letters('line-height:20px'), letters('margin-top:20px;line-height:normal')];
+  await frame();
+  eq([await h(fields[0]), await h(fields[1])], [20, 16]);
+  // What hangs below the second one, which ends at 56.
+  ok([...Array(30).keys()].some((x) => px(x, 57)[0] < 100));
+});
+
 test('a password shows a dot for each character', async () => {
   const { root } = await page(8);
   const [row] = ['a👍', 'bc'].map((value) => {
