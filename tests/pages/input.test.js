@@ -220,4 +220,9 @@ test('text begins inside the padding, in the corners is the page', async () => {
   eq(px(0, 0), WHITE);
   eq(px(19, 20), [238, 238, 238]);
   ok(px(30, 20)[0] < 100, `${px(30, 20)}`);
+  // Also when the box stays as large as it is.
+  input.updateStyle('padding:5px 0 5px 40px');
+  await frame();
+  eq(px(30, 20), [238, 238, 238]);
+  ok(px(50, 20)[0] < 100, `${px(50, 20)}`);
 });

@@ -164,6 +164,9 @@ test('a picture has the round corners of its box', async () => {
   round.updateStyle('border-radius:0');
   await frame();
   eq(px(1, 1), RED);
+  round.updateStyle('padding:10px');
+  await frame();
+  eq([px(1, 1), px(11, 11)], [WHITE, RED]);
 });
 
 test('a side that follows the picture', async () => {
