@@ -36,8 +36,9 @@ void ShadowNode::ConnectToShadowTree() {
   // page's container is.
   constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
   int32_t depth_apart = kNowhere;
+  // All of them first, for who is connected names the widgets of its children.
+  ForEachInSubtree(*this, [&](ShadowNode& node) { node.AdoptContext(context_); });
   ForEachInSubtree(*this, [&](ShadowNode& node) {
-    node.AdoptContext(context_);
     node.SetFlag(ShadowNodeFlags::kConnected);
     const ShadowNode* parent = node.parent();
     node.depth_ = parent ? parent->depth_ + 1 : 0;

@@ -69,14 +69,12 @@ WidgetManager& ShadowNode::widgets() {
 bool ShadowNode::IsInText() const { return parent() && parent()->type_ == ShadowNodeType::kText; }
 
 void ShadowNode::AdoptContext(const std::shared_ptr<const ShadowContext>& context) {
-  if (context_ == context) return;
-  DropWidgets();  // It was shown by another page.
+  // Another page has shown it, or text, which has other widgets for what stands in it.
+  if (context_ != context || inflated_in_text_ != IsInText()) DropWidgets();
   context_ = context;
 }
 
 void ShadowNode::ConnectWidgets() {
-  // Text has other widgets for what stands in it.
-  if (inflated_ && inflated_in_text_ != IsInText()) DropWidgets();
   ConnectCompanion();
   StyleSink& sink = context_->tree->sink();
   if (!inflated_) {

@@ -33,13 +33,18 @@ void YogaNode::CalculateLayout(float width, float height) {
   if (!(width == available_width_ && height == available_height_)) MarkDescendantsDirty();
   available_width_ = width;
   available_height_ = height;
-  if (!BONodeIsDirty(bo_node_) || context().window.window.expired()) return;
+  const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
+  const Size containing =
+      container ? Size{container->layout_.width, container->layout_.height} : Size();
+  // The engine knows which boxes refer to the container; the others stay as they are.
+  const bool is_new_container = std::exchange(containing_, containing) != containing;
+  if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
+  if (context().window.window.expired()) return;
 
   const Size viewport = context().window.data->metrics().viewport;
-  if (const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr) {
+  if (container) {
     BONodeCalculateLayoutWithContainingSize(bo_node_, width, height, viewport.width,
-                                            viewport.height, container->layout_.width,
-                                            container->layout_.height);
+                                            viewport.height, containing.width, containing.height);
   } else {
     BONodeCalculateLayout(bo_node_, width, height, viewport.width, viewport.height);
   }

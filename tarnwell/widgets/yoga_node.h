@@ -116,6 +116,7 @@ class YogaNode : public WrapperWidget {
   const NodePtr bo_node_;
   LayoutRecord layout_;
   float available_width_ = 0, available_height_ = 0;
+  Size containing_;  // Of the last layout, if children of its parent refer to another box.
   bool will_change_ = false;
   bool is_part_ = false;
   bool listener_option_ = false;

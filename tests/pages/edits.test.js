@@ -1,7 +1,7 @@
 // A page that was edited at random looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, px, eq } = require('./page.js');
+const { boot, page, el, frame, px, rect, eq } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const WIDTH = 200, HEIGHT = 300, EDITS = 200;
@@ -71,4 +71,20 @@ test('200 edits', async () => {
   const fresh = picture();
   const first = edited.findIndex((row, y) => row !== fresh[y]);
   eq(first, -1, `row ${first} differs`);
+});
+
+test('what is in a box comes with it, out of a text and into another page', async () => {
+  await page(3);
+  const text = el('text'), box = el('view', 'width:30px;height:20px', text);
+  await frame();
+  const around = el('view', 'padding:5px', null);
+  around.appendChild(box);
+  text.appendChild(around);
+  await frame();
+  eq((await rect(box)).x, 5);
+
+  const { root } = await page(4);
+  root.appendChild(around);
+  await frame();
+  eq((await rect(box)).x, 5);
 });

@@ -64,6 +64,18 @@ test('a script that repeats what it heard neither holds the finger nor goes on f
   eq((await position(s)).scrollTop, 0);
 });
 
+test('half of it stays half of it', async () => {
+  await page(11);
+  const both = el('view', 'height:200px');
+  const s = el('scrollview', 'flex:1', both, { scrollY: true });
+  const half = el('view', 'height:50%', s), below = el('view', '', both);
+  for (const height of [0, 100, 50]) {
+    below.updateStyle(`height:${height}px`);
+    await frame();
+    eq((await rect(half)).height, (200 - height) / 2);
+  }
+});
+
 test('scripts move it, and hear of its ends', async () => {
   const { root } = await page(6);
   for (const type of ['default', 'list']) {
