@@ -40,8 +40,9 @@ base::Subscription ImageSource::Show(std::function<void()> changed) {
   ++places_;
   if (state_ == State::kFailed) drawing_.clear();  // a new place is a new chance
   if (!Find(0, 0)) {
+    const bool is_being_drawn = bytes_ && state_ == State::kLoading;
     state_ = State::kLoading;
-    Fetch();
+    if (!is_being_drawn) Fetch();
   }
   return base::Subscription([weak = weak_from_this(), callback] {
     *callback = {};

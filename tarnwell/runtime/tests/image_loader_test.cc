@@ -163,6 +163,7 @@ TEST_F(ImageLoaderTest, KeepsTheLastOnesAndAllThatAreShown) {
 TEST_F(ImageLoaderTest, DrawsOtherSizesFromTheSameBytes) {
   ImageLoader loader;
   const auto place = Show(loader, "a");
+  const auto another = Show(loader, "a");  // The bytes are there, the picture isn't.
   place->source->Want(20, 10);
   Settle();
   EXPECT_EQ(place->image->GetTextureWidth(), 20);
