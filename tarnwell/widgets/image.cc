@@ -63,7 +63,7 @@ void Image::SetSrc() {
   fade_in_ = nullptr;
   opacity_ = 1;
   Report();
-  MarkNeedPaint();
+  IsMeasured() ? ApplyFit() : MarkNeedPaint();
 }
 
 // Comes outside of the isolate.
@@ -83,8 +83,8 @@ void Image::Report() {
   const bool is_ready = painter_.state() == State::kReady && painter_.image();
   if (is_reported_ || !(is_ready || painter_.state() == State::kFailed)) return;
   is_reported_ = true;
-  if (!is_ready) return reports_.error(*this, props.src);
   if (IsMeasured()) ApplyFit();
+  if (!is_ready) return reports_.error(*this, props.src);
   const Size size = natural_size();
   reports_.load(*this, static_cast<uint32_t>(size.width), static_cast<uint32_t>(size.height));
 }

@@ -178,6 +178,8 @@ test('a side that follows the picture', async () => {
   eq(await h(wide), 100);
   eq(await h(high), 20);
   eq([px(39, 110), px(41, 110)], [BLUE, WHITE]);
+  wide.setAttribute('src', '');
+  eq(await h(wide), 0);
 });
 
 test('backgrounds are placed and repeated without seams', async () => {
