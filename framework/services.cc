@@ -28,8 +28,8 @@ void Snapshots::Take() {
   for (const Waiting& waiting : all) vm::HandleOf(waiting.object->heap_object());
   for (const auto& [object, format, done] : all) {
     const double ratio = object->window().pixel_ratio();
-    const auto width = static_cast<uint32_t>(std::lround(object->size().width * ratio));
-    const auto height = static_cast<uint32_t>(std::lround(object->size().height * ratio));
+    const auto width = static_cast<uint32_t>(std::lround(object->PixelSize().width * ratio));
+    const auto height = static_cast<uint32_t>(std::lround(object->PixelSize().height * ratio));
     if (!object->attached() || object->IsGone() || !width || !height) {
       done(0, 0, {});
       continue;

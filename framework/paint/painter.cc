@@ -59,9 +59,9 @@ void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidde
   if (!also_hidden && !object.IsVisible()) return;
 
   const double ratio = object.window().pixel_ratio();
-  const double left = std::round(origin_.x * ratio), top = std::round(origin_.y * ratio);
-  const int width = std::round((origin_.x + object.size().width) * ratio) - left;
-  const int height = std::round((origin_.y + object.size().height) * ratio) - top;
+  const double left = WholePixels(origin_.x * ratio), top = WholePixels(origin_.y * ratio);
+  const int width = WholePixels((origin_.x + object.size().width) * ratio) - left;
+  const int height = WholePixels((origin_.y + object.size().height) * ratio) - top;
 
   const HandleScope scope;
   if (shown().picture.IsNull() || shown().width != width || shown().height != height) {
@@ -80,7 +80,18 @@ void Painter::Paint(RenderObject& child, Point place) {
   const Window::Deeper deeper(child.window());
   if (!deeper || child.IsGone()) return;
   const Point origin{origin_.x + place.x, origin_.y + place.y};
-  if (child.KeepsLayer()) return AddLayer(scene_, child, origin);
+  if (child.KeepsLayer()) {
+    // Its edges lie on the pixels on which they would lie without a layer.
+    const double ratio = child.window().pixel_ratio();
+    const Point pixel{WholePixels(origin.x * ratio) / ratio, WholePixels(origin.y * ratio) / ratio};
+    const Point rest{origin.x - pixel.x, origin.y - pixel.y};
+    constexpr double kNoise = 1e-3;
+    if (std::abs(rest.x - child.rest_.x) > kNoise || std::abs(rest.y - child.rest_.y) > kNoise) {
+      child.rest_ = rest;
+      child.content_changed_ = true;
+    }
+    return AddLayer(scene_, child, pixel);
+  }
   Painter painter(scene_);
   painter.origin_ = origin;
   painter.is_in_kept_ = is_in_kept_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <functional>
 
 #include "framework/render/render_object.h"
@@ -8,6 +9,9 @@ namespace framework {
 
 // Draws a box from (0, 0), in whole pixels. The lengths are points.
 using Drawing = std::function<void(ui::Ref<ui::Canvas> canvas, Size size)>;
+
+// A length in pixels, to the next whole one. What lies half a pixel in front of 0 begins at 0.
+inline double WholePixels(double length) { return std::floor(length + 0.5); }
 
 // Puts one layer together. Within the layer each edge of a box is rounded to pixels by itself, so
 // that neighbours touch and no image is soft.
@@ -18,7 +22,8 @@ using Drawing = std::function<void(ui::Ref<ui::Canvas> canvas, Size size)>;
 //   }
 class Painter {
  public:
-  explicit Painter(ui::Ref<ui::SceneBuilder> scene) : scene_(scene) {}
+  explicit Painter(ui::Ref<ui::SceneBuilder> scene, Point origin = {})
+      : scene_(scene), origin_(origin) {}
 
   // A picture; the function is only called to record it anew. Nothing for what is hidden, unless
   // it works on visible things inside as well.

@@ -185,8 +185,8 @@ Rect RenderObject::InParent(const Rect& rect) const {
 Rect RenderObject::InWindow(const Rect& rect) const { return BoundsOf(ToWindow(), rect); }
 Size RenderObject::PixelSize() const {
   const double ratio = window_.pixel_ratio();
-  return {static_cast<float>(std::round(size_.width * ratio) / ratio),
-          static_cast<float>(std::round(size_.height * ratio) / ratio)};
+  return {static_cast<float>(WholePixels((rest_.x + size_.width) * ratio) / ratio),
+          static_cast<float>(WholePixels((rest_.y + size_.height) * ratio) / ratio)};
 }
 
 bool RenderObject::IsVisible() const {
@@ -255,7 +255,9 @@ void RenderObject::Paint(Painter& painter) {
   }
 }
 
-void RenderObject::AddLayers(ui::Ref<ui::SceneBuilder> scene) { Painter(scene).PaintAll(*this); }
+void RenderObject::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
+  Painter(scene, rest_).PaintAll(*this);
+}
 
 void RenderObject::ToParent(TransformationMatrix& matrix) const {
   matrix.Translate3d(place_.x, place_.y, 0);

@@ -213,6 +213,7 @@ class RenderObject : public vm::NativeObject {
 
   Point place_;
   Size size_;
+  Point rest_;  // of who keeps a layer: by how much it begins behind the pixel of that
 
   std::vector<PaintedPicture> pictures_;  // in the order in which Paint draws them
   vm::Value content_;                     // the finished content of who keeps a layer

@@ -145,6 +145,13 @@ test('round corners cut off what is inside', async () => {
   eq(px(2, 2), RED);
 });
 
+test('rows of broken heights touch, also when they are moved', async () => {
+  await page(17);
+  for (let i = 0; i < 10; i++) el('view', 'width:100px;height:33.2px;background-color:#f00;transform:translateX(5px)');
+  await frame();
+  for (let y = 0; y < 330; y += 0.5) eq([y, px(50, y)], [y, RED]);
+});
+
 test('words that take no touches', async () => {
   await page(60);
   const below = el('view', 'position:absolute;left:0;top:0;width:200px;height:100px');
