@@ -99,11 +99,6 @@ uint32_t Router::Push(PushedPage page) {
   {
     std::lock_guard lock(mutex_);
     page.number = ++last_number_;
-    // The host may have announced it for another window than its script has asked for.
-    const auto announced = page_windows_.find(page.id);
-    if (announced != page_windows_.end() && !routes_[page.window_id].Awaits(page.id)) {
-      page.window_id = announced->second;
-    }
     Routes& routes = routes_[page.window_id];
     routes.pushed_pages[page.id] = page.number;
     TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] route push wait_events: "
