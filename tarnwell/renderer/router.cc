@@ -106,7 +106,8 @@ uint32_t Router::Push(PushedPage page) {
     while (!routes.wait_events.empty() && !matching) {
       RouteEvent event = std::move(routes.wait_events.front());
       routes.wait_events.pop_front();
-      if (event.page_id == page.id) {
+      const bool was_repeated = event.is_abandoned && routes.Awaits(page.id);
+      if (event.page_id == page.id && !was_repeated) {
         matching = event;
         matching->callback = nullptr;
         routes.done_events.push_back(std::move(event));

@@ -174,6 +174,23 @@ TEST_F(WindowTest, APageIdComesAgain) {
   EXPECT_EQ(log, expected);
 }
 
+// It failed to start; the host tries once more.
+TEST_F(WindowTest, APageThatNeverStartedCanBeOpenedAgain) {
+  OpenWindow();
+  OnScripts([&] {
+    Router& router = runtime()->router();
+    runtime()->NotifyNavigateTo(1, 7, nullptr, [] { ADD_FAILURE(); });
+    EXPECT_TRUE(router.IsAnimating(1));
+    router.ForgetPage(7, 1, 0);
+    EXPECT_FALSE(router.IsAnimating(1));
+    runtime()->NotifyNavigateTo(1, 7, nullptr, [&] { log_->Add("done"); });
+    router.Push(TestPage(7));
+  });
+  EXPECT_EQ(TakeLog(), Lines{"AttachPage(7, 4)"});
+  OnUI([&] { HandlePageRouteDone(handle_, last_callback_id); });
+  EXPECT_EQ(TakeLog(), Lines{"done"});
+}
+
 // The second one is faster at loading its page, and at the end of its transition.
 TEST_F(WindowTest, WindowsDontWaitForEachOther) {
   OpenWindow();
