@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "layout/bonode.h"
 #include "tarnwell/animation/worklet/keyboard_animation_controller.h"
 #include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/text_style.h"
@@ -53,9 +54,15 @@ void Input::SendPlaceholderStyle(const ComputedStyle& style) const {
       props.placeholder_font_size);
 }
 
-Size Input::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, Size) {
+Size Input::MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode,
+                           Size room) {
   if (!IsMounted()) return {-1, -1};
-  const Size size = context().slots.Call<Slot::kMeasureInputRenderObject>(object(), min, available);
+  const auto measure = [&](float width) {
+    return context().slots.Call<Slot::kMeasureInputRenderObject>(object(), min,
+                                                                 Size{width, available.height});
+  };
+  Size size = measure(available.width);
+  if (width_mode == MeasureMode::AtMost && size.width > room.width) size = measure(room.width);
   return {std::ceil(size.width), std::ceil(size.height)};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "layout/bonode.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
@@ -8,9 +9,13 @@ namespace tarnwell {
 // with the size of its first child; whenever something in that changes, the leaf is measured anew.
 class SizedByChild : public WrapperWidget, public LayoutMeasurable {
  public:
-  Size MeasureContent(Size /*min*/, Size available, MeasureMode, MeasureMode, Size) override {
+  Size MeasureContent(Size /*min*/, Size available, MeasureMode width_mode, MeasureMode,
+                      Size room) override {
     const YogaNode* child = ChildNode();
-    return child ? child->CalculateDryLayout(available.width) : Size();
+    if (!child) return {};
+    const Size size = child->CalculateDryLayout(available.width);
+    const bool is_too_wide = width_mode == MeasureMode::AtMost && size.width > room.width;
+    return is_too_wide ? child->CalculateDryLayout(room.width) : size;
   }
 
   void ChildBecameDirty(const Widget& child) override {

@@ -125,8 +125,11 @@ void Text::Changed(bool changes_size, bool children_changed) const {
   context().slots.Call<Slot::kNotifyTextChanged>(object(), children_changed);
 }
 
-Size Text::MeasureContent(Size min, Size available, MeasureMode, MeasureMode, Size) {
+Size Text::MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode,
+                          Size room) {
   if (!IsMounted()) return {-1, -1};
+  // Words are broken where the room ends, also when nothing but the words makes the width.
+  if (width_mode == MeasureMode::AtMost) available.width = std::min(available.width, room.width);
   return context().slots.Call<Slot::kMeasureTextRenderObject>(object(), min, available);
 }
 
