@@ -94,6 +94,7 @@ class BoundsWalker {
         drawn_ = plane.MapBounds(FilteredBounds(*filter, content)).Intersect(states_.back().clip);
       }
     }
+    if (!EndsWithItsContent(*state.layer)) drawn_ = states_.back().clip;
     drawn_ = drawn_.Join(state.drawn_before);
   }
   void Take(const op::Transform& transform) { states_.back().matrix.Multiply(transform.matrix); }

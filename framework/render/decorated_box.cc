@@ -38,13 +38,23 @@ void PaintOutside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui:
   ui::Canvas_restore(canvas);
 }
 
-void PaintInside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box) {
+void PaintInside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box,
+                 const ui::RRect& clip) {
   ui::Canvas_save(canvas);
-  ui::Canvas_clipRRect(canvas, box, true);
+  ui::Canvas_clipRRect(canvas, clip, true);
   ui::Canvas_translate(canvas, shadow.offset.x, shadow.offset.y);
   const ui::RRect hole = Inset(box, AllAround(shadow.spread));
   ui::Canvas_drawPath(canvas, Between(FarAround(box, Reach(shadow)), hole), PaintOf(shadow));
   ui::Canvas_restore(canvas);
+}
+
+// Round images end a little below the border: with its soft edge on theirs, what lies behind both
+// would show through.
+ui::RRect ClipOfImages(const ui::RRect& box, EdgeInsets widths, double pixel_ratio) {
+  for (float* width : {&widths.left, &widths.top, &widths.right, &widths.bottom}) {
+    *width -= std::min(*width / 2, static_cast<float>(1 / pixel_ratio));
+  }
+  return Inset(box, widths);
 }
 
 NativeRect ToNative(const ui::Rect& rect) {
@@ -81,12 +91,15 @@ void RenderDecoratedBox::Detached() {
 
 // ---- Painting -------------------------------------------------------------------------------
 
-// The mask shall cut the box alone, not what lies behind it.
+// The mask shall cut the box alone, not what lies behind it. Beyond the box nothing is covered by
+// it.
 int RenderDecoratedBox::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   if (!decoration_.has_mask_image) return 0;
+  ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(),
+                                 BorderBox(PixelSize(), decoration_.radii), true);
   ui::SceneBuilder_pushShaderMask(scene, ui::Make<ui::EngineLayer>(), vm::Value(), {0, 0, 0, 0},
                                   engine::DlBlendMode::kDst);
-  return 1;
+  return 2;
 }
 
 void RenderDecoratedBox::Paint(Painter& painter) {
@@ -118,8 +131,10 @@ bool RenderDecoratedBox::DrawsNothing() const {
 // Colour fills the box up to the border's outer edge, images lie within the border.
 void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const {
   const ui::RRect box = BorderBox(size, decoration_.radii);
-  const EdgeInsets widths = BorderWidths(decoration_.border, window().pixel_ratio());
+  const double pixel_ratio = window().pixel_ratio();
+  const EdgeInsets widths = BorderWidths(decoration_.border, pixel_ratio);
   const ui::RRect padding_box = Inset(box, widths);
+  const ui::RRect clip = ClipOfImages(box, widths, pixel_ratio);
   const bool is_round = HasRadii(box);
 
   for (const BoxShadow* shadow : shadows_) {
@@ -133,32 +148,32 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
       ui::Canvas_drawRect(canvas, RectOf(box), fill);
     }
   }
-  if (decoration_.layer_mode != kImageOnTop) PaintImage(canvas, padding_box);
+  if (decoration_.layer_mode != kImageOnTop) PaintImage(canvas, padding_box, clip);
   if (gradient_) {
     ui::Canvas_save(canvas);
-    if (is_round) ui::Canvas_clipRRect(canvas, padding_box, true);
+    if (is_round) ui::Canvas_clipRRect(canvas, clip, true);
     gradient_->Paint(canvas, RectOf(padding_box));
     ui::Canvas_restore(canvas);
   }
-  if (decoration_.layer_mode == kImageOnTop) PaintImage(canvas, padding_box);
+  if (decoration_.layer_mode == kImageOnTop) PaintImage(canvas, padding_box, clip);
   for (const BoxShadow* shadow : shadows_) {
-    if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box);
+    if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box, clip);
   }
   PaintBorder(canvas, decoration_.border, box, widths);
 }
 
-void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas,
-                                    const ui::RRect& padding_box) const {
+void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box,
+                                    const ui::RRect& clip) const {
   if (!handlers_.paint) return;
-  vm::Value clip;
-  if (HasRadii(padding_box)) {
+  vm::Value clip_path;
+  if (HasRadii(clip)) {
     const auto path = ui::Make<ui::Path>();
     ui::Path_Create(path);
-    ui::Path_addRRect(path, padding_box);
-    clip = path.value();
+    ui::Path_addRRect(path, clip);
+    clip_path = path.value();
   }
   vm::CallHandler(handlers_.paint, peer_, vm::HandleOf(canvas.value()),
-                  ToNative(RectOf(padding_box)), vm::HandleOf(clip));
+                  ToNative(RectOf(padding_box)), vm::HandleOf(clip_path));
 }
 
 // ---- Changes --------------------------------------------------------------------------------

@@ -46,7 +46,8 @@ class RenderDecoratedBox final : public RenderObject {
  private:
   bool DrawsNothing() const;
   void PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const;
-  void PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box) const;
+  void PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box,
+                  const ui::RRect& clip) const;
 
   const Peer peer_;
   const DecoratedBoxHandlers handlers_;

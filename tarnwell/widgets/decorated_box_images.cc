@@ -54,9 +54,9 @@ DecoratedBoxHandlers DecoratedBox::Handlers() {
                 prepare_only) {
               return;
             }
-            // What no tile covers goes.
+            // What no tile covers goes, the soft edges of a turned box included.
             builder->Save();
-            builder->ClipRect(ToRect(rect));
+            builder->ClipRect(ToRect(rect).Outset(1, 1));
             builder->SaveLayer(std::nullopt, {.blend_mode = engine::DlBlendMode::kDstIn});
             paint::DrawImageLayer(*painter, ToRect(rect), *builder);
             builder->Restore();

@@ -62,6 +62,21 @@ test('white space, lines, and their limit', async () => {
   eq(await h(z), 40);
 });
 
+test('what is as wide as its words ends where its room does', async () => {
+  await page(12);
+  const words = 'word '.repeat(100);
+  const column = () => el('view', 'align-items:center');
+  const wide = [
+    t('text', words, '', column()), t('text', words, '', el('share-element', '', column())),
+    t('text', words, 'position:absolute'), el('input', '', column(), { value: words }),
+  ];
+  await frame();
+  for (const element of wide) {
+    const { left, width } = await rect(element);
+    ok(left >= 0 && width > 300 && width <= 375, `${width} from ${left}`);
+  }
+});
+
 test('an image from the host; one that is missing', async () => {
   await fresh(2);
   const image = el('image', 'width:100px;height:50px', undefined, { src: 'images/half.png' });
@@ -201,14 +216,16 @@ test('a mask shows what its picture covers, and nothing without one', async () =
   await fresh(8);
   const box = 'width:60px;height:60px;background-color:#f00;';
   const tile = `mask-image:url(${URL});mask-size:20px 10px;mask-repeat:no-repeat`;
-  el('view', box + tile);
+  const masked = el('view', box + tile);
+  el('view', 'position:absolute;left:70px;width:10px;height:10px;background-color:#00f', masked);
   const missing = el('view', `${box}mask-image:url(images/none.png)`);
   await until(() => String(px(5, 5)) === String(RED), () => `still ${px(5, 5)}`);
   await frame();
-  eq([px(5, 5), px(25, 5), px(5, 15), px(30, 90)], [RED, WHITE, WHITE, WHITE]);
+  eq([px(5, 5), px(25, 5), px(5, 15), px(75, 5), px(30, 90)], [RED, WHITE, WHITE, WHITE, WHITE]);
   missing.updateStyle('mask-image:none');
+  masked.updateStyle('width:90px;mask-repeat:repeat');
   await frame();
-  eq(px(30, 90), RED);
+  eq([px(75, 5), px(85, 5), px(30, 90)], [BLUE, RED, RED]);
 });
 
 test('a font from a stylesheet', async () => {

@@ -70,6 +70,13 @@ TEST(DisplayList, KnowsWhereItDraws) {
          builder.DrawRect({10, 10, 20, 20}, black);
        },
        {10, 20, 50, 40}},
+      {"a layer that clears what it doesn't cover",
+       [&](auto& builder) {
+         builder.ClipRect({0, 0, 30, 20});
+         builder.SaveLayer(std::nullopt, {.blend_mode = DlBlendMode::kDstIn});
+         builder.DrawRect({1, 2, 3, 4}, black);
+       },
+       {0, 0, 30, 20}},
       {"a list within",
        [&](auto& builder) {
          DisplayListBuilder inner;
