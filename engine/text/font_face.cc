@@ -104,10 +104,12 @@ FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_font_t* font)
     return position / units_per_em_;
   };
   // Fonts tell the upper edges of these lines.
-  metrics_.underline = metric(HB_OT_METRICS_TAG_UNDERLINE_OFFSET) -
-                       metric(HB_OT_METRICS_TAG_UNDERLINE_SIZE) / 2;
-  metrics_.line_through = metric(HB_OT_METRICS_TAG_STRIKEOUT_OFFSET) -
-                          metric(HB_OT_METRICS_TAG_STRIKEOUT_SIZE) / 2;
+  metrics_.underline =
+      metric(HB_OT_METRICS_TAG_UNDERLINE_OFFSET) - metric(HB_OT_METRICS_TAG_UNDERLINE_SIZE) / 2;
+  const float strikeout = metric(HB_OT_METRICS_TAG_STRIKEOUT_OFFSET);
+  // Icon fonts and the like leave it at 0.
+  metrics_.line_through = strikeout > 0 ? strikeout - metric(HB_OT_METRICS_TAG_STRIKEOUT_SIZE) / 2
+                                        : metrics_.ascent / 3;
   family_ = FamilyOf(face);
   weight_ = static_cast<int>(std::lround(hb_style_get_value(font, HB_STYLE_TAG_WEIGHT)));
   is_italic_ = hb_style_get_value(font, HB_STYLE_TAG_ITALIC) != 0 ||

@@ -44,8 +44,9 @@ struct Stops {
   }
 };
 
-void Fill(ui::Ref<ui::Canvas> canvas, const ui::Rect& box, ui::Ref<ui::Gradient> gradient) {
-  ui::Canvas_drawRect(canvas, box, {.shader = gradient});
+void Fill(ui::Ref<ui::Canvas> canvas, const ui::Rect& box, ui::Ref<ui::Gradient> gradient,
+          bool anti_alias = true) {
+  ui::Canvas_drawRect(canvas, box, {.anti_alias = anti_alias, .shader = gradient});
 }
 
 ui::Ref<ui::Gradient> NewGradient() {
@@ -88,12 +89,15 @@ class LinearGradient final : public Gradient {
 
     const ui::Ref<ui::Gradient> gradient = Shader(tile_width, tile_height);
     ui::Canvas_save(canvas);
-    ui::Canvas_clipRect(canvas, box, 1, false);
+    ui::Canvas_clipRect(canvas, box, 1, true);
+    // Between soft edges one would see seams.
+    const bool is_alone =
+        left == box.left && top == box.top && tile_width >= width && tile_height >= height;
     for (double y = top; y < box.bottom; y += tile_height) {
       for (double x = left; x < box.right; x += tile_width) {
         ui::Canvas_save(canvas);
         ui::Canvas_translate(canvas, x, y);
-        Fill(canvas, {0, 0, tile_width, tile_height}, gradient);
+        Fill(canvas, {0, 0, tile_width, tile_height}, gradient, is_alone);
         ui::Canvas_restore(canvas);
         if (!repeats_across) break;
       }

@@ -53,6 +53,9 @@ TEST(FontCollection, UnpacksWebFonts) {
     const auto fonts = std::make_shared<FontCollection>();
     ASSERT_TRUE(fonts->AddFont(bytes)) << path;
     ASSERT_TRUE(fonts->HasFont("Blocks")) << path;
+    // The font doesn't tell where words are struck through.
+    EXPECT_GT(fonts->Resolve(Family("Blocks"))->primary().face->metrics().line_through, 0.2)
+        << path;
     ParagraphStyle style;
     style.text.font = Family("Blocks");
     style.text.font_size = 20;

@@ -23,7 +23,9 @@ exports.cases = {
       box('background-image:radial-gradient(circle,#f00,#00f)'),
       box('background-image:conic-gradient(#f00,#0f0,#00f)'),
       box('background-color:#fff;box-shadow:0 3px 8px rgba(0,0,0,0.5)'),
-      box('background-color:#fff;box-shadow:inset 0 3px 8px rgba(0,0,0,0.5);border-radius:12px')),
+      box('background-color:#fff;box-shadow:inset 0 3px 8px rgba(0,0,0,0.5);border-radius:12px'),
+      box('border:6px solid #000;background-image:linear-gradient(#000,#000);border-radius:50%;box-sizing:border-box'),
+      box('background-image:linear-gradient(90deg,#f00,#ff0);background-size:13.3px 13.3px')),
     row(
       ['width:60px;height:60px;margin:8px;overflow:hidden;border-radius:20px;background-color:#ddd',
         ['width:40px;height:40px;background-color:#c30']],
@@ -49,6 +51,8 @@ exports.cases = {
     ['margin:10px;text-align:center;color:#c33', 'In the middle'],
     ['margin:10px;text-align:right;text-decoration:underline', 'To the right'],
     ['margin:10px;letter-spacing:3px', 'Letters apart'],
+    ['display:flex;flex-direction:column;align-items:center',
+      ['text-align:center', 'Words in the middle that need more than one line, though nothing else tells how wide they are.']],
     ['margin:10px;padding:10px;border:1px solid #999;width:140px;box-sizing:border-box', 'In a narrow box with a border'],
   ],
 };
