@@ -208,7 +208,9 @@ Size RenderText::Measure(Size min, Size max) {
   if (IsEmpty()) return min;
   const HandleScope scope;
   const auto whole = [](double length) { return static_cast<float>(std::ceil(length)); };
-  return {std::max(min.width, whole(ui::Paragraph_longestLine(paragraph()))),
+  // Words that need several lines take all the room that there is, as in browsers.
+  const double room = std::min<double>(ui::Paragraph_maxIntrinsicWidth(paragraph()), max.width);
+  return {std::max(min.width, whole(std::max(ui::Paragraph_longestLine(paragraph()), room))),
           std::max(min.height, whole(ui::Paragraph_height(paragraph())))};
 }
 

@@ -43,10 +43,10 @@ TEST_F(TextTest, IsAsLargeAsItsLines) {
   const Held span = Span("aaaa bbbb");
   const Held text = Text(span);
   EXPECT_EQ(Measure(text, INFINITY), (Size{90, 30}));
-  EXPECT_EQ(Measure(text, 50), (Size{40, 60}));
+  EXPECT_EQ(Measure(text, 50), (Size{50, 60}));
   EXPECT_EQ(Measure(text, 90), (Size{90, 30}));
   window.Call<Slot::kUpdateTextMaxLines>(text, 1);
-  EXPECT_EQ(Measure(text, 50), (Size{40, 30}));
+  EXPECT_EQ(Measure(text, 50), (Size{50, 30}));
   window.Call<Slot::kUpdateTextSoftWrap>(text, false);
   window.Call<Slot::kUpdateTextOverflow>(text, uint8_t{2});
   EXPECT_EQ(Measure(text, 50).height, 30);
