@@ -34,7 +34,11 @@ void Rows::Measure(size_t row, float length) {
   sum_ += measured.is_measured ? length - measured.length : length;
   measured_ += !measured.is_measured;
   measured.length = length;
-  measured.is_measured = measured.keeps_column = true;
+  measured.is_measured = true;
+}
+
+void Rows::KeepColumns() {
+  for (Row& row : rows_) row.keeps_column = row.is_measured;
 }
 
 void Rows::Estimate(size_t first) {

@@ -12,8 +12,8 @@ class Rows {
  public:
   struct Arrangement {
     size_t columns = 1;
-    // Each goes to the shortest column and stays there once it is measured; else those of a line
-    // are equally high.
+    // Each goes to the shortest column, and stays there once that is kept; else those of a line are
+    // equally high.
     bool masonry = false;
     double gap = 0;  // between lines
     bool operator==(const Arrangement&) const = default;
@@ -36,6 +36,8 @@ class Rows {
 
   // One walk over all of them. Answers the length of all.
   double Place(const Arrangement& arrangement);
+  // Measured rows are seen from now on where they have been placed.
+  void KeepColumns();
   double StartOf(size_t row) const { return rows_[row].start; }
   size_t ColumnOf(size_t row) const { return rows_[row].column; }
   // The first that reaches into this part, and the one behind the last.

@@ -97,6 +97,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   asked_for_.clear();
   ShareRest(part, before + behind);
   const auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
+  rows_.KeepColumns();
   for (const size_t i : MadeRows()) {
     RenderObject* row = RowAt(i);
     if (!row || row->parent() != this) continue;

@@ -121,6 +121,22 @@ test('what one reads stays, however many rows come before it', async () => {
   }
 });
 
+test('each brick of a masonry grid goes to the shortest column', async () => {
+  const { root } = await page(11);
+  const s = el('scrollview', 'width:300px;height:400px', null, { type: 'custom', scrollY: true });
+  const grid = el('gridview', '', s, { type: 'masonry', crossAxisCount: 3 });
+  const heights = [30, 45, 60, 75, 30, 45, 60, 75, 30];
+  const bricks = heights.map((height) => el('view', `height:${height}px`, grid));
+  root.appendChild(s);
+  await frame();
+  const lengths = [0, 0, 0];
+  const expected = heights.map((height) => {
+    const column = lengths.indexOf(Math.min(...lengths));
+    return [column * 100, (lengths[column] += height) - height];
+  });
+  eq((await Promise.all(bricks.map(rect))).map(({ left, top }) => [left, top]), expected);
+});
+
 test('builders are asked for what is near', async () => {
   const { root } = await page(2);
   // The functions count if they are there when the builder comes into the page.
