@@ -170,7 +170,7 @@ class RenderText::Builder {
   size_t length_ = 0;  // in UTF-16 units
 };
 
-bool RenderText::MeasureBoxes(float width) {
+void RenderText::MeasureBoxes(float width) {
   const std::vector<Box> before = std::exchange(boxes_, {});
   // In the order of the text, by a loop.
   for (RenderObject* object = first_child(); object;) {
@@ -186,7 +186,8 @@ bool RenderText::MeasureBoxes(float width) {
     object = object == this ? nullptr : object->next_sibling();
   }
   if (!std::ranges::equal(before, boxes_, {}, &Box::size, &Box::size)) paragraph_ = {};
-  return !std::ranges::equal(before, boxes_, {}, &Box::own, &Box::own);
+  boxes_changed_ |=
+      !before.empty() && !std::ranges::equal(before, boxes_, {}, &Box::own, &Box::own);
 }
 
 void RenderText::Prepare(float width) {
@@ -222,12 +223,11 @@ float RenderText::Baseline(Size size) {
 
 void RenderText::Layout(Size size) {
   SetSize(size);
-  const bool was_measured = !boxes_.empty();
-  const bool has_changed = MeasureBoxes(size.width);
+  MeasureBoxes(size.width);
   Prepare(size.width);
   PlaceBoxes();
-  // Something in a box has grown, which the layout engine can't know.
-  if (has_changed && was_measured && mark_dirty_) vm::CallHandler(mark_dirty_, peer_);
+  // Something in a box has grown, which the layout engine can't know: it keeps older answers.
+  if (std::exchange(boxes_changed_, false) && mark_dirty_) vm::CallHandler(mark_dirty_, peer_);
 }
 
 void RenderText::PlaceBoxes() {

@@ -44,8 +44,7 @@ class RenderText final : public RenderObject {
 
   ui::Ref<ui::Paragraph> paragraph() const { return paragraph_; }
   const RenderTextSpan* root() const;
-  // True: their own sizes are others than before.
-  bool MeasureBoxes(float width);
+  void MeasureBoxes(float width);
   void Prepare(float width);
   void PlaceBoxes();
   bool IsEmpty() const { return words_.empty() && boxes_.empty(); }
@@ -58,6 +57,7 @@ class RenderText final : public RenderObject {
   vm::Value paragraph_;  // null: to be built
   float width_ = -1;     // at which it is laid out
   std::vector<Box> boxes_;
+  bool boxes_changed_ = false;  // their own sizes, since the last layout
   std::vector<Words> words_;
 };
 

@@ -349,6 +349,24 @@ test('a text that has no room runs out at the end of its last line', async () =>
   ok(darkest(30) > 180 && darkest(110) === 0, `${[darkest(30), darkest(110)]}`);
 });
 
+test('a text follows a box in it that gets lower while the page moves closer together', async () => {
+  const { root } = await page(47);
+  const column = el('view', 'height:300px');
+  el('view', 'height:600px', column);
+  const make = (height) => {
+    const text = t('text', 'mm', `${LETTERS}width:40px`, column);
+    return [text, el('view', `width:40px;height:${height}px`, text)];
+  };
+  const [text, box] = make(70);
+  await frame();
+  box.updateStyle('height:50px');
+  const [twin] = make(50);
+  await frame();
+  for (const one of [text, twin]) one.updateStyle('position:absolute');
+  await frame();
+  eq(await h(text), await h(twin));
+});
+
 test('shadows lie behind each other, the first one on top', async () => {
   await page(42);
   t('text', 'mm', `${LETTERS}text-shadow:0 30px #f00,0 30px #00f,30px 0 #00f`);
