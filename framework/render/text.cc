@@ -185,7 +185,10 @@ void RenderText::MeasureBoxes(float width) {
     while (object != this && !object->next_sibling()) object = object->parent();
     object = object == this ? nullptr : object->next_sibling();
   }
-  if (!std::ranges::equal(before, boxes_, {}, &Box::size, &Box::size)) paragraph_ = {};
+  if (!std::ranges::equal(before, boxes_, {}, &Box::size, &Box::size)) {
+    paragraph_ = {};
+    MarkNeedsPaint();  // The words behind them move, even if the text stays as large as it is.
+  }
   boxes_changed_ |=
       !before.empty() && !std::ranges::equal(before, boxes_, {}, &Box::own, &Box::own);
 }

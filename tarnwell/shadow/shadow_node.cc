@@ -66,6 +66,8 @@ void ShadowNode::DisconnectFromShadowTree() {
       }
     }
     if (node.inflated_) tree.sink().Disconnecting(node);
+    // Words that stand in no text can't say what has come into them.
+    if (node.type_ == ShadowNodeType::kText && node.inflated_in_text_) node.MarkChildrenChanged();
     node.style_data.was_away = true;
     node.DisconnectCompanion();
     tree.style_engine().WillDisconnect(node);

@@ -1,7 +1,7 @@
 // A page that was edited at random looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, px, rect, eq } = require('./page.js');
+const { boot, page, el, t, frame, px, rect, eq, RED, WHITE } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const WIDTH = 200, HEIGHT = 300, EDITS = 200;
@@ -87,4 +87,27 @@ test('what is in a box comes with it, out of a text and into another page', asyn
   root.appendChild(around);
   await frame();
   eq((await rect(box)).x, 5);
+});
+
+test('words follow the boxes among them', async () => {
+  await page(5);
+  const text = el('text'), box = el('view', 'width:10px;height:10px', text);
+  t('text', 'MMM', 'color:#f00;background-color:#f00', text);
+  await frame();
+  eq([px(5, 12), px(15, 12)], [WHITE, RED]);
+  box.updateStyle('width:20px');
+  await frame();
+  eq([px(15, 12), px(25, 12)], [WHITE, RED]);
+});
+
+test('words that leave a text keep what has just come into them', async () => {
+  const { root } = await page(6);
+  const text = el('text'), words = el('text', '', text), inner = el('text', '', words);
+  await frame();
+  const box = el('view', 'width:30px;height:20px', inner);
+  text.removeChild(words);
+  await frame();
+  root.appendChild(words);
+  await frame();
+  eq((await rect(box)).width, 30);
 });
