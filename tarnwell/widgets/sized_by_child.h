@@ -21,6 +21,15 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
   void ChildBecameDirty(const Widget& child) override {
     if (&child == first_child()) MarkDirty();
   }
+  void InsertBefore(Widget& child, Widget* before) override {
+    WrapperWidget::InsertBefore(child, before);
+    ChildBecameDirty(child);
+  }
+  void RemoveChild(Widget& child) override {
+    const bool was_first = &child == first_child();
+    WrapperWidget::RemoveChild(child);
+    if (was_first) MarkDirty();
+  }
 
  protected:
   using WrapperWidget::WrapperWidget;

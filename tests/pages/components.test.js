@@ -61,6 +61,13 @@ test('wrappers are as large as what is in them', async () => {
     await frame();
     eq(await h(wrapper), 50);
     eq(px(10, (await rect(wrapper)).top + 40), RED);
+    // It may go and come back.
+    for (const height of [0, 50]) {
+      if (height) wrapper.appendChild(child);
+      else wrapper.removeChild(child);
+      await frame();
+      eq(await h(wrapper), height);
+    }
   }
 });
 
