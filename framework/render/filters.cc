@@ -157,6 +157,23 @@ class RenderBackdropFilter final : public RenderObject {
   }
 
  private:
+  // What the box does to the things behind it fades with the box, whose opacity lies further in.
+  double OpacityOfBox() const {
+    const RenderObject* object = first_child();
+    if (dynamic_cast<const RenderFilter*>(object)) object = object->first_child();
+    return object ? object->Opacity() : 1;
+  }
+  static ui::Ref<ui::ImageFilter> Faded(ui::Ref<ui::ImageFilter> filter, double opacity) {
+    constexpr auto kOpacity = static_cast<uint8_t>(FilterOperation::OperationType::Opacity);
+    const auto fade = ui::Make<ui::ImageFilter>();
+    ui::ImageFilter_Create(fade);
+    ui::ImageFilter_initColorFilter(fade, Filter::ToNative(*Filter(kOpacity, opacity).Colors()));
+    const auto both = ui::Make<ui::ImageFilter>();
+    ui::ImageFilter_Create(both);
+    ui::ImageFilter_initComposeFilter(both, fade, filter);
+    return both;
+  }
+
   void AddFilter(ui::Ref<ui::SceneBuilder> scene) const {
     ui::Ref<ui::ImageFilter> filter;
     if (filter_.IsBlur()) {
@@ -169,6 +186,9 @@ class RenderBackdropFilter final : public RenderObject {
     } else {
       return;
     }
+    const double opacity = OpacityOfBox();
+    if (opacity == 0) return;
+    if (opacity < 1) filter = Faded(filter, opacity);
     ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(),
                                    BorderBox(PixelSize(), radii_), true);
     ui::SceneBuilder_pushBackdropFilter(scene, ui::Make<ui::EngineLayer>(), filter,

@@ -19,6 +19,8 @@ class RenderOpacity final : public RenderObject {
     return 1;
   }
 
+  double Opacity() const override { return alpha_ / 255.0; }
+
   void SetOpacity(double opacity) {
     alpha_ = AlphaOf(opacity);
     MarkLayerChanged();

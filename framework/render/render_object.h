@@ -127,6 +127,8 @@ class RenderObject : public vm::NativeObject {
   virtual bool KeepsLayer() const { return false; }
   // Pushes clip, matrix, opacity and the like, and says how many it has pushed.
   virtual int PushLayer(ui::Ref<ui::SceneBuilder> /*scene*/) const { return 0; }
+  // How much of its content PushLayer leaves to be seen, from 0 to 1.
+  virtual double Opacity() const { return 1; }
   // The content; here: its pictures and the layers between them.
   virtual void AddLayers(ui::Ref<ui::SceneBuilder> scene);
   // What lies over its layer, and stays when that moves.

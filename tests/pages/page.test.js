@@ -145,6 +145,18 @@ test('round corners cut off what is inside', async () => {
   eq(px(2, 2), RED);
 });
 
+test('what a box does to the things behind it fades with the box', async () => {
+  await page(18);
+  const pane = el('view', 'width:20px;height:20px;backdrop-filter:invert(1);opacity:0');
+  const seen = [];
+  for (const opacity of [0, 0.5, 1]) {
+    pane.updateStyle(`opacity:${opacity}`);
+    await frame();
+    seen.push(px(5, 5)[0]);
+  }
+  ok(seen[0] === 255 && Math.abs(seen[1] - 127) < 3 && seen[2] === 0, `${seen}`);
+});
+
 test('rows of broken heights touch, also when they are moved', async () => {
   await page(17);
   for (let i = 0; i < 10; i++) el('view', 'width:100px;height:33.2px;background-color:#f00;transform:translateX(5px)');
