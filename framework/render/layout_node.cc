@@ -206,7 +206,10 @@ void RenderLayoutNode::SetVisible(bool visible) {
 NativeRect RenderLayoutNode::BoundingClientRect() {
   if (!attached()) AskForLateRow(window().pages(), *this);
   window().LayOut();
-  if (IsGone()) return {};
+  // Boxes among words that aren't displayed keep their last size.
+  for (const RenderObject* object = this; object; object = object->parent()) {
+    if (object->IsGone() && dynamic_cast<const RenderLayoutNode*>(object)) return {};
+  }
   const Rect box = InWindow({0, 0, size().width, size().height});
   return {box.x, box.y, box.x + box.width, box.y + box.height, box.width, box.height};
 }

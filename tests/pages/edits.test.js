@@ -111,3 +111,14 @@ test('words that leave a text keep what has just come into them', async () => {
   await frame();
   eq((await rect(box)).width, 30);
 });
+
+test('a box among words has no size while they are not displayed', async () => {
+  await page(7);
+  const around = el('view'), box = el('view', 'width:30px;height:20px', el('text', '', around));
+  await frame();
+  eq((await rect(box)).width, 30);
+  around.updateStyle('display:none');
+  eq((await rect(box)).width, 0);
+  around.updateStyle('display:flex');
+  eq((await rect(box)).width, 30);
+});
