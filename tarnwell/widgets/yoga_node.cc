@@ -81,7 +81,14 @@ void YogaNode::WillUnmount() {
 // --- Style ---
 
 void YogaNode::SetDisplay(const ComputedStyle& style) {
-  layout_.display_none = style.non_inherited().display == bo::Display::None;
+  const KeywordByte display = style.non_inherited().display;
+  layout_.display_none = display == bo::Display::None;
+  // Words have a box of their own in that of their element: it goes into the line with it.
+  const auto* words = chain()->GetAs<YogaNode>(WidgetIdentifier::kInnerLayoutNode);
+  if (!words) return;
+  const bool is_inline = display == bo::Display::Inline;
+  const KeywordByte of_words = is_inline ? bo::Display::Inline : bo::Display::Block;
+  BONodeStyleSetDisplay(words->bo_node(), of_words.value());
 }
 
 void YogaNode::SetOverflow(const ComputedStyle& style) {

@@ -77,6 +77,20 @@ test('what is as wide as its words ends where its room does', async () => {
   }
 });
 
+test('inline texts share a line', async () => {
+  await page(39);
+  const line = el('view', 'display:block;text-align:right');
+  const [first, last] = ['Two', 'texts'].map((words) => t('text', words, 'display:inline', line));
+  const places = async () => {
+    await frame();
+    const [a, b] = [await rect(first), await rect(last)];
+    return [a.right - b.left, a.top - b.top, b.right];
+  };
+  eq(await places(), [0, 0, 375]);
+  last.updateStyle('display:block');
+  eq(await places(), [375, -20, 375]);
+});
+
 test('an image from the host; one that is missing', async () => {
   await fresh(2);
   const image = el('image', 'width:100px;height:50px', undefined, { src: 'images/half.png' });
