@@ -42,7 +42,14 @@ void LazyMountableContainerWidget::DidHandOverChildren() {
   ScheduleListViewIdleMount();
 }
 
-void LazyMountableContainerWidget::TellRemoved(Widget& child) { child.told_in = nullptr; }
+void LazyMountableContainerWidget::TellRemoved(Widget& child) {
+  child.told_in = nullptr;
+  // The framework looks at the list when all is told. Until then a row that has gone elsewhere must
+  // not seem to lie here: this container may come to lie in the row.
+  if (child.parent() && child.parent() != this && IsMounted() && child.IsMounted()) {
+    context().slots.Call<Slot::kScrollViewRemoveChild>(object(), child.object());
+  }
+}
 
 // One walk brings the list into the order of the children.
 void LazyMountableContainerWidget::TellChildren() {

@@ -137,6 +137,18 @@ test('each brick of a masonry grid goes to the shortest column', async () => {
   eq((await Promise.all(bricks.map(rect))).map(({ left, top }) => [left, top]), expected);
 });
 
+test('a view can move into what was its row', async () => {
+  const { root } = await page(12);
+  const s = el('scrollview', 'width:100px;height:100px;background-color:#f00', root, { scrollY: true });
+  const row = el('view', '', s);
+  await frame();
+  const inner = el('view', '', row);
+  root.appendChild(row);
+  inner.appendChild(s);
+  await frame();
+  eq(px(50, 50), RED);
+});
+
 test('builders are asked for what is near', async () => {
   const { root } = await page(2);
   // The functions count if they are there when the builder comes into the page.
