@@ -214,8 +214,9 @@ Size RenderText::Measure(Size min, Size max) {
   const auto whole = [](double length) { return static_cast<float>(std::ceil(length)); };
   // Words that need several lines take all the room that there is, as in browsers.
   const double room = std::min<double>(ui::Paragraph_maxIntrinsicWidth(paragraph()), max.width);
+  constexpr double kRounding = 0.01;  // Line heights come as multiples of the font size.
   return {std::max(min.width, whole(std::max(ui::Paragraph_longestLine(paragraph()), room))),
-          std::max(min.height, whole(ui::Paragraph_height(paragraph())))};
+          std::max(min.height, whole(ui::Paragraph_height(paragraph()) - kRounding))};
 }
 
 float RenderText::Baseline(Size size) {

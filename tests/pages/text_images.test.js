@@ -53,9 +53,11 @@ const fresh = async (id) => {
 test('white space, lines, and their limit', async () => {
   await page(1);
   const x = t('text', 'a\n  b'), y = t('span', 'a\n  b'), z = t('text', 'word '.repeat(100));
+  const exact = t('text', 'a', 'font-size:25px;line-height:30px');
   await frame();
   eq(await h(x), 40);
   eq(await h(y), 20);
+  eq(await h(exact), 30);
   ok(await h(z) > 40);
   z.setAttribute('maxLines', 2);
   await frame();
