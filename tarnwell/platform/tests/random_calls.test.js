@@ -26,8 +26,10 @@ const TAGS = ['view', 'text', 'span', 'image', 'input', 'share-element', 'scroll
   'snapshot', 'picker-view-column', 'draggable-sheet', 'nestedscrollheader', 'nestedscrollbody', 'open-container'];
 const STYLES = ['width:50px;height:30px', 'display:none', 'position:fixed;left:1px', 'overflow:hidden;border-radius:5px', 'opacity:.5',
   'transform:rotate(20deg)', 'transition:all .05s;margin:-9px', 'animation:k .1s infinite', 'filter:blur(2px);width:1e30px', 'font-size:0'];
-// They would end what is shown, or keep the test from hearing that the next page is.
-const SPARED = { DevtoolsShell: ['destroyWindow', 'setNotifyRouteDoneCallback'], PageContext: ['release'] };
+// They would end what is shown, cover it, or keep the test from hearing that the next page is there.
+const SPARED = {
+  DevtoolsShell: ['destroyWindow', 'setNotifyRouteDoneCallback'], PageContext: ['release'], AppBarContext: ['attach'],
+};
 
 // A page with elements of all kinds in each other, and with pseudo-elements.
 async function showSomething(id) {
