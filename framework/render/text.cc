@@ -185,12 +185,15 @@ void RenderText::MeasureBoxes(float width) {
     while (object != this && !object->next_sibling()) object = object->parent();
     object = object == this ? nullptr : object->next_sibling();
   }
-  if (!std::ranges::equal(before, boxes_, {}, &Box::size, &Box::size)) {
+  const bool are_as_wanted = std::ranges::equal(before, boxes_, {}, &Box::own, &Box::own);
+  const bool are_as_large = std::ranges::equal(before, boxes_, {}, &Box::size, &Box::size);
+  if (!are_as_large) {
     paragraph_ = {};
     MarkNeedsPaint();  // The words behind them move, even if the text stays as large as it is.
   }
-  boxes_changed_ |=
-      !before.empty() && !std::ranges::equal(before, boxes_, {}, &Box::own, &Box::own);
+  // In another room they may need other lines without having changed.
+  const bool is_same_room = std::exchange(boxes_width_, width) == width;
+  boxes_changed_ |= !before.empty() && !(are_as_wanted && (are_as_large || !is_same_room));
 }
 
 void RenderText::Prepare(float width) {

@@ -57,7 +57,8 @@ class RenderText final : public RenderObject {
   vm::Value paragraph_;  // null: to be built
   float width_ = -1;     // at which it is laid out
   std::vector<Box> boxes_;
-  bool boxes_changed_ = false;  // their own sizes, since the last layout
+  float boxes_width_ = -1;      // the room that they were measured for
+  bool boxes_changed_ = false;  // since the last layout
   std::vector<Words> words_;
 };
 

@@ -1,7 +1,7 @@
 // A page that was edited at random looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, t, frame, px, rect, eq, RED, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, px, rect, h, eq, RED, WHITE } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const WIDTH = 200, HEIGHT = 300, EDITS = 200;
@@ -98,6 +98,17 @@ test('words follow the boxes among them', async () => {
   box.updateStyle('width:20px');
   await frame();
   eq([px(15, 12), px(25, 12)], [WHITE, RED]);
+});
+
+test('a text follows a box in it that gets fewer lines', async () => {
+  await page(8);
+  const text = el('text', 'width:100px');
+  const words = t('text', 'words for more lines than one', '', el('view', '', text));
+  await frame();
+  const before = [await h(text), await h(words)];
+  words.setAttribute('maxLines', 1);
+  await frame();
+  eq(before[0] - await h(text), before[1] - 20);
 });
 
 test('words that leave a text keep what has just come into them', async () => {
