@@ -67,12 +67,12 @@ TEST(MessageMonitorTest, OnlySlowTasksAreTold) {
   wait();
   EXPECT_EQ(1, timeouts);
   EXPECT_TRUE(was_running);
-  runner->PostTask([&] { monitor->SetTimeout(1, false); });
-  run_for(100ms);
+  runner->PostTask([&] { monitor->SetTimeout(60, false); });
+  run_for(150ms);
   wait();
   EXPECT_EQ(2, timeouts);
   runner->PostTask([&] { runner->SetMessageMonitor(nullptr); });
-  run_for(100ms);
+  run_for(150ms);
   wait();
   EXPECT_EQ(2, timeouts);
 }
