@@ -144,10 +144,18 @@ Size YogaNode::CalculateDryLayout(float width) const {
 
 // --- Answers ---
 
+bool YogaNode::IsHidden() const {
+  for (const Widget* widget = this; widget; widget = widget->parent()) {
+    const bool is_node = widget->type() == WidgetType::kYogaNode;
+    if (is_node && static_cast<const YogaNode*>(widget)->layout_.display_none != 0) return true;
+  }
+  return false;
+}
+
 void YogaNode::EnqueueLayoutFinished(uint32_t request) {
   layout_finished_.push_back(request);
-  // A dirty node says so after its next layout.
-  if (IsMounted() && !BONodeIsDirty(bo_node_)) {
+  // A dirty node says so after its next layout, which may never come for what is hidden.
+  if (IsMounted() && (!BONodeIsDirty(bo_node_) || IsHidden())) {
     context().slots.Call<Slot::kLayoutFinishedPending>(object());
   }
 }

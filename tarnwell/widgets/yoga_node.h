@@ -103,6 +103,7 @@ class YogaNode : public WrapperWidget {
   static void BecameDirty(NodePtr node);
 
   void ForgetMeasurable();
+  bool IsHidden() const;  // It, or something around it, isn't displayed.
   void ApplyLayout(Pass& pass);
   bool ReadBox(Pass& pass, bool has_changed_children);
   void Answer(std::vector<uint32_t> requests, NodeGeometry::Answer answer) const;

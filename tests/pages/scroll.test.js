@@ -76,6 +76,12 @@ test('half of it stays half of it', async () => {
   }
 });
 
+test('what is in a hidden one says that it has no place', async () => {
+  await page(13);
+  const row = el('view', 'height:50px', el('scrollview', 'display:none', undefined, { scrollY: true }));
+  eq((await once((answer) => row.getBoundingClientRect(answer))).height, 0);
+});
+
 test('scripts move it, and hear of its ends', async () => {
   const { root } = await page(6);
   for (const type of ['default', 'list']) {
