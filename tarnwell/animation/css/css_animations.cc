@@ -174,6 +174,7 @@ void CSSAnimations::CalculateTransitionUpdateForProperty(TransitionUpdateState& 
 
 void CSSAnimations::MaybeApplyPendingUpdate(CSSAnimationUpdate update, const StyleShadowNode& node,
                                             AnimationListener& listener) {
+  if (shown_.style && node.old_style) LearnWritten(*node.old_style);
   style_ = node.style;
   // Nothing has moved until now: the widgets wait for the document's changes.
   if (!shown_.style) shown_ = {node.style, node.changed};
@@ -200,6 +201,16 @@ void CSSAnimations::MaybeApplyPendingUpdate(CSSAnimationUpdate update, const Sty
   for (auto& [property, transition] : update.new_transitions) {
     transitions_.try_emplace(property, RunningTransition{std::move(transition)});
   }
+}
+
+// What worklets wrote has come into the document's style meanwhile. It is shown, or something newer
+// is, so it is no change.
+void CSSAnimations::LearnWritten(const ComputedStyle& old_style) {
+  const PropertySet written = old_style.Differences(*style_).Without({CSSPropertyID::kVariable});
+  if (written.IsEmpty()) return;
+  const RefPtr<ComputedStyle> shown = shown_.style->Clone();
+  written.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(old_style, id); });
+  shown_.style = shown;
 }
 
 void CSSAnimations::Cancel(AnimationListener& listener) {

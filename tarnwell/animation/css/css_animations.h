@@ -113,6 +113,7 @@ class CSSAnimations {
   void CalculateTransitionUpdate(const StyleShadowNode& node, CSSAnimationUpdate& update) const;
   void CalculateTransitionUpdateForProperty(TransitionUpdateState& state, CSSPropertyID property,
                                             size_t index) const;
+  void LearnWritten(const ComputedStyle& old_style);
   PropertySet PropertiesInEffect(const CSSAnimationUpdate& update) const;
   void UpdateMoment(CSSAnimation& animation, AnimationListener& listener);
   static void CancelAnimation(const CSSAnimation& animation, std::optional<base::TimePoint> now,

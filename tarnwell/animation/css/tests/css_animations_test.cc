@@ -46,6 +46,15 @@ class AnimatedBox : public TestDocument, public AnimationListener {
     return *this;
   }
 
+  // A worklet's width, as the document hears of it.
+  AnimatedBox& Write(float width) {
+    const base::RefPtr<ComputedStyle> written = box_.style_data.computed->Clone();
+    written->SetWidth(Length::Fixed(width));
+    box_.style_data.computed = written;
+    return *this;
+  }
+
+  const PropertySet& changed() const { return changed_; }
   float opacity() const { return shown_->non_inherited().opacity; }
   float width() const { return shown_->box().width.GetValue(); }
   float height() const { return shown_->box().height.GetValue(); }
@@ -67,7 +76,9 @@ class AnimatedBox : public TestDocument, public AnimationListener {
     }
     styled->context.font_size = 16;
     animations_.MaybeApplyPendingUpdate(animations_.CalculateUpdate(*styled), *styled, *this);
-    shown_ = animations_.Compose().style;
+    const CSSAnimations::Shown shown = animations_.Compose();
+    shown_ = shown.style;
+    changed_ = shown.changed;
   }
 
   void Hear(std::string_view what, double elapsed_time) {
@@ -85,6 +96,7 @@ class AnimatedBox : public TestDocument, public AnimationListener {
 
   CSSAnimations animations_;
   base::RefPtr<const ComputedStyle> shown_;
+  PropertySet changed_;  // With the last style.
   std::string events_;
   ShadowNode& box_;
 };
@@ -211,6 +223,17 @@ TEST(CSSAnimations, GoOnThroughTheFirstHiddenStyle) {
   EXPECT_EQ(box.Events(), "cancel 2");
   box.Style("animation:op 9s; display:flex; width:1px").Frames({3});
   EXPECT_EQ(box.Events(), "start 0");
+}
+
+// Or the document would take back what a worklet has written since.
+TEST(CSSAnimations, WhatWorkletsWroteIsNoChange) {
+  AnimatedBox box;
+  box.Style("animation:op 9s").Frames({0, 1}).Write(50);
+  box.Style("animation:op 9s; width:50px; height:1px");
+  EXPECT_TRUE(box.changed().Has(CSSPropertyID::kHeight));
+  EXPECT_FALSE(box.changed().Has(CSSPropertyID::kWidth));
+  box.Style("animation:op 9s; width:60px; height:1px");
+  EXPECT_TRUE(box.changed().Has(CSSPropertyID::kWidth));
 }
 
 TEST(CSSTransitions, GoFromWhatIsShown) {
