@@ -17,15 +17,20 @@ Rect NaturalBox(const TarnwellImage& image) {
 // Copies side by side are one fill: one by one they would have seams at broken sizes.
 void Tile(const std::shared_ptr<const engine::DlImage>& image, const Placement& placement,
           engine::DisplayListBuilder& canvas) {
-  const Rect& tile = placement.tile;
-  const engine::ImageShader copies{.image = image,
-                                   .horizontal = engine::DlTileMode::kRepeat,
-                                   .vertical = engine::DlTileMode::kRepeat,
-                                   .quality = engine::ImageQuality::kSmallerCopies};
+  const auto& [tile, area] = placement;
+  // Where there is only one, its edge isn't mixed with the opposite one.
+  const auto mode = [](bool is_one) {
+    return is_one ? engine::DlTileMode::kClamp : engine::DlTileMode::kRepeat;
+  };
+  const engine::ImageShader copies{
+      .image = image,
+      .horizontal = mode(tile.left <= area.left && area.right <= tile.right),
+      .vertical = mode(tile.top <= area.top && area.bottom <= tile.bottom),
+      .quality = engine::ImageQuality::kSmallerCopies};
   const auto to_tile = engine::Matrix::Affine(tile.Width() / image->width(), 0, 0,
                                               tile.Height() / image->height(), tile.left, tile.top);
   canvas.DrawRect(
-      placement.area,
+      area,
       {.shader = std::make_shared<const engine::DlShader>(engine::DlShader{copies, to_tile})});
 }
 

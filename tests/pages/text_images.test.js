@@ -219,6 +219,7 @@ test('backgrounds are placed and repeated without seams', async () => {
   el('view', `${style}background-repeat:no-repeat;background-size:60px 30px;background-position:right 10px bottom 0`);
   el('view', `${style}background-size:7.5px 7.5px`);
   el('view', `${style}background-color:#0f0;background-size:contain;background-repeat:no-repeat`);
+  el('view', `${style}background-repeat:repeat-y;background-size:60px 30px`);
   await until(() => String(px(100, 45)) === String(RED), () => `still ${px(100, 45)}`);
   await frame();
   eq([px(79, 45), px(81, 45), px(139, 45), px(141, 45), px(100, 29)], [WHITE, RED, BLUE, WHITE, WHITE]);
@@ -226,6 +227,7 @@ test('backgrounds are placed and repeated without seams', async () => {
     for (let y = 60; y < 120; y++) ok(px(x, y)[1] === 0, `the ground shows at ${x}, ${y}: ${px(x, y)}`);
   }
   eq([px(10, 150), px(110, 150), px(130, 150)], [RED, BLUE, [0, 255, 0]]);
+  eq([px(0, 190), px(59, 225)], [RED, BLUE]);
 });
 
 test('a mask shows what its picture covers, and nothing without one', async () => {
