@@ -101,20 +101,29 @@ class LineMaker {
            width + At(end).width <= limit_) {
       width += At(end++).width;
     }
-    const TextStyle& style = text_.StyleOf(text_.RunOf(std::max(end, line.first + 1) - 1));
-    line.ellipsis =
-        std::make_shared<const ShapedText>(ShapeText({.text = style_.ellipsis,
-                                                      .styles = {style},
-                                                      .placeholders = {},
-                                                      .spans = {{style_.ellipsis.size(), 0}}},
-                                                     style_, fonts_));
+    // It is written as the letter before it, whichever that is in the end.
     double ellipsis_width = 0;
-    for (const Cluster& cluster : line.ellipsis->clusters) ellipsis_width += cluster.width;
-    while (end > line.first && (At(end - 1).is_space || width + ellipsis_width > limit_)) {
+    for (std::optional<uint32_t> style;;) {
+      const TextRun& run = text_.RunOf(std::max(end, line.first + 1) - 1);
+      if (style != run.style) {
+        style = run.style;
+        line.ellipsis = ShapeEllipsis(text_.StyleOf(run));
+        ellipsis_width = 0;
+        for (const Cluster& cluster : line.ellipsis->clusters) ellipsis_width += cluster.width;
+      }
+      if (end == line.first || (!At(end - 1).is_space && width + ellipsis_width <= limit_)) break;
       width -= At(--end).width;
     }
     line.end = end;
     line.metrics.range.end = std::max<size_t>(line.metrics.range.end, At(end).text);
+  }
+
+  std::shared_ptr<const ShapedText> ShapeEllipsis(const TextStyle& style) const {
+    return std::make_shared<const ShapedText>(ShapeText({.text = style_.ellipsis,
+                                                         .styles = {style},
+                                                         .placeholders = {},
+                                                         .spans = {{style_.ellipsis.size(), 0}}},
+                                                        style_, fonts_));
   }
 
   uint32_t VisibleEnd(const TextLine& line) const {

@@ -193,6 +193,17 @@ TEST(Line, HoldsBoxes) {
   }
 }
 
+// The large letter has to go, and takes nothing with it.
+TEST(Line, EndsInAnEllipsisLikeItsLastLetter) {
+  ParagraphStyle style = MonoParagraph();
+  style.max_lines = 1;
+  style.ellipsis = u"..";
+  TextStyle large = MonoStyle();
+  large.font_size *= 3;
+  const auto paragraph = SetText(style, {{MonoStyle(), u"aaaaa"}, {large, u"bb"}}, 80);
+  EXPECT_NEAR(paragraph->longest_line(), 70, 0.01);
+}
+
 TEST(Line, ShowsBoxesUpToTheEllipsis) {
   ParagraphStyle style = MonoParagraph();
   style.max_lines = 1;
