@@ -57,8 +57,10 @@ class RenderCursor final : public RenderObject {
     color_ = color;
     MarkNeedsPaint();
   }
-  // In the field; what has been scrolled out of its window isn't seen.
+  // In the field; what has been scrolled out of its window isn't seen. Spaces at the end of a line
+  // may go on beyond it, the cursor doesn't.
   void Move(Rect rect, const Rect& window) {
+    rect.x = std::max(window.x, std::min(rect.x, window.x + window.width - rect.width));
     const float bottom = std::min(rect.y + rect.height, window.y + window.height);
     rect.y = std::max(rect.y, window.y);
     rect.height = std::max(0.f, bottom - rect.y);
@@ -396,12 +398,14 @@ void RenderInput::PlaceCursor() {
   const Rect content = Content();
   const std::vector<Line> lines = Lines();
   scroll_.SetLengths(props_.is_multi_line ? lines.back().Bottom() : 0, content.height);
-  const double length = lines.front().left + lines.front().width + kCursorWidth;
+  const Rect cursor = CursorRect();
+  // Without the spaces at its end, but the cursor may stand behind those.
+  const double length =
+      std::max<double>(lines.front().left + lines.front().width, cursor.x) + kCursorWidth;
   shift_ =
       props_.is_multi_line ? 0 : std::clamp(shift_, 0.0, std::max(0.0, length - content.width));
   if (!cursor_) return;
   const Point origin = TextOrigin();
-  const Rect cursor = CursorRect();
   cursor_->Move({static_cast<float>(origin.x) + cursor.x, static_cast<float>(origin.y) + cursor.y,
                  cursor.width, cursor.height},
                 content);

@@ -197,22 +197,31 @@ TEST(InputTest, TwoTapsSelectAWordIfBothAreOnTheField) {
   EXPECT_EQ((Texts{"blur", "focus one two", "oxne two", "y two"}), fixture.Told());
 }
 
+// The last point of the cursor in the first line; no letter is as high.
+int CursorOf(Fixture& fixture) {
+  for (int i = 0; i < 200; ++i) {  // It may be dark just now.
+    fixture.window.Settle();
+    const auto bitmap = fixture.window.Draw();
+    for (int x = 749; x >= 0; --x) {
+      if (bitmap->At(x, 2) == 0xFF000000) return x / 2;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  return -1;
+}
+
 TEST(InputTest, TheCursorFollowsWhatIsShown) {
   Fixture fixture({.value = "iiii"});
-  const auto cursor = [&] {
-    for (int i = 0; i < 200; ++i) {  // It may be dark just now.
-      fixture.window.Settle();
-      const auto bitmap = fixture.window.Draw();
-      for (int x = 399; x >= 0; --x) {
-        if (bitmap->At(x, 2) == 0xFF000000) return x / 2;
-      }
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
-    return -1;
-  };
-  EXPECT_EQ(41, cursor());
+  EXPECT_EQ(41, CursorOf(fixture));
   fixture.window.Call<Slot::kUpdateInputLetterSpacing>(fixture.field.input(), 5.0);
-  EXPECT_EQ(61, cursor());
+  EXPECT_EQ(61, CursorOf(fixture));
+}
+
+TEST(InputTest, SpacesDontTakeTheCursorOutOfTheField) {
+  for (const bool is_multi_line : {false, true}) {
+    Fixture fixture({.is_multi_line = is_multi_line, .value = "iiii" + std::string(25, ' ')});
+    EXPECT_EQ(199, CursorOf(fixture));
+  }
 }
 
 TEST(InputTest, ComposesText) {
