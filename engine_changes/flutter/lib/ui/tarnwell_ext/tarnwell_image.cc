@@ -229,8 +229,10 @@ class TarnwellImage::SvgFrames : public State {
   std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) override {
     // Closing a window waits for the drawing.
     constexpr std::chrono::milliseconds kPatience(1000);
-    return document_->Draw(wanted.width, wanted.height, double(wanted.width) / size.width,
-                           double(wanted.height) / size.height, error, kPatience);
+    // All of it, also the broken part of a pixel that `size` leaves out.
+    const SvgDocument::Size whole = document_->size();
+    return document_->Draw(wanted.width, wanted.height, wanted.width / whole.width,
+                           wanted.height / whole.height, error, kPatience);
   }
 
   void DidDraw(PixelSize wanted, bool succeeded) override {

@@ -145,6 +145,16 @@ TEST_F(TarnwellImageTest, DrawsSvgAtAnySize) {
   EXPECT_FALSE(broken->IsValid());
 }
 
+TEST_F(TarnwellImageTest, DrawsAllOfAnSvgOfBrokenSize) {
+  const auto image = OpenSvg(
+      "<svg xmlns='http://www.w3.org/2000/svg' width='1.5' height='1'>"
+      "<rect x='1' width='.5' height='1' fill='red'/></svg>");
+  image->SetTargetWH(30, 10);
+  EXPECT_EQ(LoadNextFrame(*image), 1);
+  EXPECT_EQ(image->picture()->Pixels()->At(19, 5), 0u);
+  EXPECT_EQ(image->picture()->Pixels()->At(29, 5), 0xFFFF0000);
+}
+
 // Whoever waits for the IO thread waits for one drawing at most.
 TEST_F(TarnwellImageTest, PutsOneTaskAtATimeIntoTheQueue) {
   std::vector<std::shared_ptr<TarnwellImage>> images;
