@@ -33,8 +33,10 @@ void Axis::SetLengths(double content, double view, double shift) {
     content_ = content;
     view_ = view;
     const double offset = Limit(offset_ - pulled + shift) + pulled;
-    // What comes back does so to where the end is now.
-    MoveMovement(pulled != 0 ? offset - offset_ : shift);
+    // What comes back does so to where the end is now, also from a glide that has just reached it.
+    const Spring* spring = movement_ ? std::get_if<Spring>(&movement_->way) : nullptr;
+    const bool returns = pulled != 0 || (spring && spring->to == offset_);
+    MoveMovement(returns ? offset - offset_ : shift);
     offset_ = offset;
   });
 }

@@ -120,6 +120,18 @@ TEST_F(ScrollTest, ContentGlidesOn) {
   }
 }
 
+TEST_F(ScrollTest, AGlideThatArrivesWhileRowsGoEndsAtTheNewEnd) {
+  Scroller view(window_);
+  Show(view.Rows(12, 50));
+  Drag(350, -30, 5);
+  window_.Point(Phase::kUp, 150, y_);
+  for (int i = 0; i < 100 && view.offset() != 200; ++i) window_.Frame();
+  ASSERT_EQ(200, view.offset());
+  for (int i = 2; i < 12; ++i) view.Remove(view.row(i));
+  window_.Settle(400);
+  EXPECT_EQ(0, view.offset());
+}
+
 TEST_F(ScrollTest, ABarShowsThePlaceAsLongAsItMoves) {
   Scroller view(window_);
   Show(view.Rows(16, 50));
