@@ -78,30 +78,28 @@ class LinearGradient final : public Gradient {
       const double start = fraction >= 0 ? fraction * room : offset;
       return edge == far_edge && fraction < 0 ? room - offset : start;
     };
-    double left = box.left + place(layer_.horizontal_edge, kRight, layer_.horizontal_fraction,
-                                   layer_.horizontal_offset, width - tile_width);
-    double top = box.top + place(layer_.vertical_edge, kBottom, layer_.vertical_fraction,
-                                 layer_.vertical_offset, height - tile_height);
+    const double left = place(layer_.horizontal_edge, kRight, layer_.horizontal_fraction,
+                              layer_.horizontal_offset, width - tile_width);
+    const double top = place(layer_.vertical_edge, kBottom, layer_.vertical_fraction,
+                             layer_.vertical_offset, height - tile_height);
     const bool repeats_across = layer_.repeat_mode == 0 || layer_.repeat_mode == 1;
     const bool repeats_down = layer_.repeat_mode == 0 || layer_.repeat_mode == 2;
-    if (repeats_across) left -= std::ceil((left - box.left) / tile_width) * tile_width;
-    if (repeats_down) top -= std::ceil((top - box.top) / tile_height) * tile_height;
+    const Tiles across(box.left, box.right, box.left + left, tile_width, repeats_across);
+    const Tiles down(box.top, box.bottom, box.top + top, tile_height, repeats_down);
+    if (across.IsEmpty() || down.IsEmpty()) return;
 
     const ui::Ref<ui::Gradient> gradient = Shader(tile_width, tile_height);
+    const ui::Rect tile{-across.beyond, -down.beyond, tile_width + across.beyond,
+                        tile_height + down.beyond};
     ui::Canvas_save(canvas);
-    ui::Canvas_clipRect(canvas, box, 1, true);
-    // Between soft edges one would see seams.
-    const bool is_alone =
-        left == box.left && top == box.top && tile_width >= width && tile_height >= height;
-    for (double y = top; y < box.bottom; y += tile_height) {
-      for (double x = left; x < box.right; x += tile_width) {
+    ui::Canvas_clipRect(canvas, {across.start, down.start, across.end, down.end}, 1, true);
+    for (double y = down.first; y <= down.end; y += down.step) {
+      for (double x = across.first; x <= across.end; x += across.step) {
         ui::Canvas_save(canvas);
         ui::Canvas_translate(canvas, x, y);
-        Fill(canvas, {0, 0, tile_width, tile_height}, gradient, is_alone);
+        Fill(canvas, tile, gradient, false);
         ui::Canvas_restore(canvas);
-        if (!repeats_across) break;
       }
-      if (!repeats_down) break;
     }
     ui::Canvas_restore(canvas);
   }
@@ -109,6 +107,32 @@ class LinearGradient final : public Gradient {
  private:
   static constexpr double kThinnestTile = 1;
   static constexpr uint8_t kRight = 3, kBottom = 4;
+
+  // One direction. Between soft edges of tiles one would see seams, so theirs are hard and all lie
+  // beyond the part of the box that they fill, but for those where two meet.
+  struct Tiles {
+    double start, end;  // of that part
+    double first, step;
+    double beyond = 0;  // how much a tile is larger on either side
+
+    Tiles(double box_start, double box_end, double tile, double size, bool repeats)
+        : start(box_start), end(box_end), first(tile), step(size) {
+      if (repeats) {
+        first -= std::ceil((tile - start) / size) * size;
+      } else {
+        start = std::max(start, tile);
+        end = std::min(end, tile + size);
+      }
+      constexpr double kRounding = 1e-3;
+      if (first <= start && first + size + kRounding >= end) {
+        beyond = size;
+        step = std::numeric_limits<double>::infinity();
+      } else {
+        first -= size;
+      }
+    }
+    bool IsEmpty() const { return !(start < end); }
+  };
 
   // The line goes through the centre, so far that the corners get the first and the last colour.
   ui::Ref<ui::Gradient> Shader(double width, double height) const {

@@ -230,6 +230,14 @@ test('backgrounds are placed and repeated without seams', async () => {
   eq([px(0, 190), px(59, 225)], [RED, BLUE]);
 });
 
+test('a turned gradient has soft edges, also where it is smaller than its box', async () => {
+  await page(46);
+  el('view', 'width:100px;height:40px;transform:rotate(5deg);background:linear-gradient(#000,#000) no-repeat 50% 50%/80px 20px');
+  await frame();
+  const greys = Array.from({ length: 60 }, (_, i) => px(i + 20, 11)[0]).filter((value) => value > 40 && value < 215);
+  ok(greys.length > 0);
+});
+
 test('a mask shows what its picture covers, and nothing without one', async () => {
   await fresh(8);
   const box = 'width:60px;height:60px;background-color:#f00;';
