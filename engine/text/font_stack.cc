@@ -52,7 +52,8 @@ FontRef MakeFontRef(std::shared_ptr<const FontFace> face, const FontChoice& choi
 
 FontStack::FontStack(const FontChoice& choice, std::vector<FontRef> preferred)
     : choice_(choice), preferred_(std::move(preferred)) {
-  std::shared_ptr<const FontFace> last_resort = system_fonts::FindFamily("sans-serif", choice);
+  std::shared_ptr<const FontFace> last_resort =
+      system_fonts::FindFamily(system_fonts::GenericOf(choice.families), choice);
   if (last_resort) {
     preferred_.push_back(MakeFontRef(std::move(last_resort), choice));
   } else if (preferred_.empty()) {

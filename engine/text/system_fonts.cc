@@ -149,6 +149,17 @@ bool IsEastAsianSystem() {
 
 }  // namespace
 
+std::string GenericOf(const std::vector<std::string>& families) {
+  // Styles write a generic family, the last one as a rule, as the fonts of several platforms. Each
+  // of these lists begins with another of three fonts, which may not be installed.
+  for (auto family = families.rbegin(); family != families.rend(); ++family) {
+    if (*family == "Times") return "serif";
+    if (*family == "Courier") return "monospace";
+    if (*family == "Helvetica") break;
+  }
+  return "sans-serif";
+}
+
 std::shared_ptr<const FontFace> FindFamily(const std::string& family, const FontChoice& choice) {
   const Pattern pattern = MakePattern({family}, choice);
   FcResult result;
@@ -161,7 +172,7 @@ SearchOrder::SearchOrder(FontChoice choice) {
   // Chinese, Japanese and Korean write many characters differently. Where neither the text nor the
   // system says which is meant, it is Chinese.
   if (choice.locale.empty() && !IsEastAsianSystem()) choice.locale = "zh-Hans";
-  choice.families.push_back("sans-serif");
+  choice.families.push_back(GenericOf(choice.families));
   const Pattern pattern = MakePattern(choice.families, choice);
   FcResult result;
   fonts_.reset(FcFontSort(nullptr, pattern.get(), FcTrue, nullptr, &result));

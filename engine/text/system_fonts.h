@@ -14,6 +14,9 @@
 // thread may call.
 namespace engine::system_fonts {
 
+// The generic family that stands in for what the families lack.
+std::string GenericOf(const std::vector<std::string>& families);
+
 // Null when the family isn't installed. Generic names ("serif", "emoji") and the metric twins that
 // the system names for a family count as installed.
 std::shared_ptr<const FontFace> FindFamily(const std::string& family, const FontChoice& choice);

@@ -149,6 +149,22 @@ TEST(FontCollection, FindsFontsForWholeGraphemes) {
   }
 }
 
+// As styles write them, with fonts of other platforms.
+TEST(FontCollection, KnowsGenericFamilies) {
+  FontCollection fonts;
+  const struct {
+    std::vector<std::string> families;
+    const char* chinese;
+  } kCases[] = {
+      {{"Georgia", "Times", "Songti SC"}, "Noto Serif CJK SC"},
+      {{"Courier", "Heiti SC"}, "Noto Sans Mono CJK SC"},
+      {{"Times", "SimSun", "Helvetica", "PingFang SC"}, "Noto Sans CJK SC"},
+  };
+  for (const auto& [families, chinese] : kCases) {
+    EXPECT_EQ(fonts.Resolve({.families = families})->FontFor(U"直").face->family(), chinese);
+  }
+}
+
 TEST(FontCollection, ServesManyThreads) {
   const auto fonts = std::make_shared<FontCollection>();
   const auto set = [&] {
