@@ -96,10 +96,9 @@ void Pointers::Handle(const ui::PointerData& event) {
 }
 
 void Pointers::Down(const ui::PointerData& event, Point place, TimePoint time) {
-  // One that has come back without having left.
-  if (std::erase_if(fingers_, [&](const Finger& finger) { return finger.id == event.pointer; })) {
-    contest_.Up(event.pointer, place, time, /*cancelled=*/true);
-  }
+  // One that has come back without having left, as a mouse does that was let go outside.
+  const auto known = std::ranges::find(fingers_, event.pointer, &Finger::id);
+  if (known != fingers_.end()) Up(*known, time, /*cancelled=*/true);
   const HitPath path = HitTestWindow(place);
   Finger finger{.id = event.pointer, .target = TargetOf(path), .start = place, .place = place};
   for (const HitPath::Entry& entry : path.entries()) {

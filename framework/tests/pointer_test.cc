@@ -59,6 +59,18 @@ TEST(PointerTest, AFingerKeepsItsTarget) {
   }
 }
 
+TEST(PointerTest, AFingerThatComesBackWithoutHavingLeftIsCancelled) {
+  Window window;
+  Element root(window);
+  window.Show(root.Width(100).Height(100));
+  window.Settle();
+  for (const double y : {10, 50}) window.Point(Phase::kDown, 10, y);
+  ASSERT_EQ(3u, window.touches.size());
+  EXPECT_EQ("touchcancel", window.touches[1].type);
+  EXPECT_EQ(10, window.touches[1].changed[0].y);
+  EXPECT_EQ(1u, window.touches[2].touches.size());
+}
+
 TEST(PointerTest, WordsAreTouchedAsTheirSpan) {
   Window window;
   Element root(window), first_span(window), second_span(window);  // stand for the spans' widgets
