@@ -95,7 +95,9 @@ void Window::NeedsLayout(RenderObject& host) {
 }
 
 void Window::Animate(RenderObject& object) {
-  if (!std::exchange(object.is_animated_, true)) animated_.push_back(&object);
+  const bool is_listed = std::exchange(object.is_animated_, true);
+  if (object.has_left_) return;
+  if (!is_listed) animated_.push_back(&object);
   NeedsFrame();
 }
 
@@ -181,6 +183,7 @@ void Window::DetachWhoLeft() {
   }
   left_.clear();
   std::erase_if(hosts_, [](const RenderObject* host) { return !host->attached_; });
+  std::erase_if(animated_, [](const RenderObject* object) { return object->has_left_; });
 }
 
 void Window::Attach(RenderObject& subtree) {
@@ -190,6 +193,9 @@ void Window::Attach(RenderObject& subtree) {
     objects.pop_back();
     if (std::exchange(object.attached_, true)) continue;
     if (std::exchange(object.waits_for_layout_, false)) NeedsLayout(object);
+    if (std::exchange(object.has_left_, false) && std::exchange(object.is_animated_, false)) {
+      Animate(object);
+    }
     for (RenderObject* child : object.children()) objects.push_back(child);
     object.Attached();
   }
@@ -201,6 +207,7 @@ void Window::Detach(RenderObject& subtree) {
     RenderObject& object = *objects.back();
     objects.pop_back();
     if (!std::exchange(object.attached_, false)) continue;
+    object.has_left_ = true;
     for (RenderObject* child : object.children()) objects.push_back(child);
     object.Detached();
   }

@@ -158,6 +158,7 @@ class RenderObject : public vm::NativeObject {
   virtual void Attached() {}
   virtual void Detached() {}
   // After StartAnimating or AnimateAfter, at the beginning of a frame. True: again in the next one.
+  // Who has left goes on when it comes back.
   virtual bool Animate(TimePoint /*now*/) { return false; }
 
   // --- And calls. A change asks for the least of them. ---
@@ -224,6 +225,7 @@ class RenderObject : public vm::NativeObject {
 
   const LayoutRole role_;
   bool attached_ = false;
+  bool has_left_ = false;   // and hasn't come back: it rests, and tells nothing
   bool is_visible_ = true;  // of layout nodes
   // Who has one of these marks has ancestors that have it, too, or will be told when it is
   // inserted.

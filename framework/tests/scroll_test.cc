@@ -132,6 +132,23 @@ TEST_F(ScrollTest, AGlideThatArrivesWhileRowsGoEndsAtTheNewEnd) {
   EXPECT_EQ(0, view.offset());
 }
 
+TEST_F(ScrollTest, WhatIsTakenOutWhileItGlidesTellsNothing) {
+  Scroller view(window_);
+  Show(view.Rows(100, 50));
+  Drag(350, -16, 10);
+  window_.Point(Phase::kUp, 150, y_);
+  window_.Frame();
+  root_.Remove(view);
+  window_.Frame();
+  told.clear();
+  window_.Settle(400);
+  EXPECT_TRUE(told.empty()) << told.size();
+  root_.Append(view);
+  window_.Settle(400);
+  ASSERT_FALSE(told.empty());
+  EXPECT_EQ("end", told.back());
+}
+
 TEST_F(ScrollTest, ABarShowsThePlaceAsLongAsItMoves) {
   Scroller view(window_);
   Show(view.Rows(16, 50));
