@@ -82,7 +82,9 @@ class ToolSocket : public tcp::socket {
                                          size_t size = 0) mutable {
           if (std::exchange(started, true)) {
             if (error) write_failed_ = true;
-            self.complete({}, error ? net::buffer_size(buffers) : size);
+            self.complete({}, write_failed_ ? net::buffer_size(buffers) : size);
+          } else if (write_failed_) {
+            net::post(std::move(self));  // a write after one that failed may never end
           } else {
             const Buffers source = buffers;
             tcp::socket::async_write_some(source, std::move(self));

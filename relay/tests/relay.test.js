@@ -106,6 +106,22 @@ describe('the relay', { concurrency: true, timeout: 120_000 }, () => {
     assert.equal((await nextPhone.frames.next()).length, 20 + large.length);
   });
 
+  // The relay answers both only when the message that it is writing has gone out.
+  for (const [name, opcode] of [['ping', 9], ['close frame', 8]]) {
+    it(`returns when the tool goes before it has taken the answer to its ${name}`, async (t) => {
+      const { phone, tool, tools } = await connected(t);
+      const large = Buffer.alloc(20_000_000);
+      tool.socket.pause();
+      await new Promise((resolve) => phone.socket.write(messageFrame(102, large), resolve));
+      await sleep(1000);
+      tool.send(opcode, []);
+      await sleep(500);
+      tool.socket.destroy();
+      const nextTool = await tools.connections.next();
+      assert.equal((await nextTool.messages.next()).payload.length, large.length);
+    });
+  }
+
   it('takes what the tool sent before it went, even when writing fails first', async (t) => {
     const { phone, relay, tool } = await connected(t);
     tool.socket.pause();
