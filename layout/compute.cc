@@ -320,6 +320,7 @@ void HideSubtree(Node& top) {
     node->unit.cache.set_hidden();
     node->has_new_layout = true;
     node->unit.result = {};
+    node->unit.margin = node->unit.border = node->unit.padding = {};
     open.insert(open.end(), node->children().begin(), node->children().end());
   }
 }

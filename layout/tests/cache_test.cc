@@ -23,6 +23,15 @@ void ExpectSame(const std::vector<TestBox>& boxes, const std::vector<TestBox>& e
           << Describe(expected) << "\n  found    " << Describe(boxes);
 }
 
+std::vector<TestBox> EdgesOf(const std::vector<NodePtr>& nodes) {
+  std::vector<TestBox> edges;
+  for (const NodePtr node : nodes) {
+    edges.push_back({BONodeLayoutGetMarginLeft(node), BONodeLayoutGetMarginTop(node),
+                     BONodeLayoutGetPaddingLeft(node), BONodeLayoutGetBorderTop(node)});
+  }
+  return edges;
+}
+
 class EditedTree {
  public:
   explicit EditedTree(unsigned seed) : random_(seed), tree_(random_notation(4)) {}
@@ -72,6 +81,8 @@ class EditedTree {
     ExpectSame(read, tree_.boxes(), "all boxes read again", notation);
     ExpectSame(tree_.boxes(), fresh.boxes(), "a new tree", notation);
     ExpectSame(tree_.boxes(), uncached.boxes(), "a layout without caches", notation);
+    ExpectSame(EdgesOf(in_document_order()), EdgesOf(fresh.nodes()), "the edges in a new tree",
+               notation);
   }
 
  private:

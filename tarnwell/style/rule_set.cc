@@ -59,7 +59,6 @@ void RuleBucket::Add(const RuleData& rule) {
 void RuleSetGroup::AddRulesFromSheet(uint32_t scope, const CSSStyleSheet& sheet,
                                      ColorScheme scheme) {
   generation_ = NextGeneration();
-  highest_scope_ = std::max(highest_scope_, scope);
   RuleSet& rule_set = rule_sets_[scope];
   for (const base::RefPtr<const CSSRule>& rule : sheet.rules) {
     switch (rule->GetType()) {
@@ -125,7 +124,6 @@ void RuleSetGroup::Clear() {
   shared_tag_rules_.clear();
   rules_.clear();
   features_ = {};
-  highest_scope_ = 0;
   next_position_ = 0;
 }
 

@@ -72,7 +72,6 @@ class RuleSetGroup {
   const RuleSet::Buckets& shared_tag_rules() const { return shared_tag_rules_; }
 
   bool share_tag_rules() const { return share_tag_rules_; }
-  uint32_t highest_scope() const { return highest_scope_; }
   const RuleFeatures& features() const { return features_; }
   // Another one after each change, and never that of another page.
   uint64_t generation() const { return generation_; }
@@ -88,7 +87,6 @@ class RuleSetGroup {
   std::deque<RuleData> rules_;                       // Never moves what it holds.
   std::unordered_map<uint32_t, RuleSet> rule_sets_;  // By scope, which may be any number.
   RuleSet::Buckets shared_tag_rules_;
-  uint32_t highest_scope_ = 0;
   uint32_t next_position_ = 0;
   uint64_t generation_ = 0;
   RuleFeatures features_;

@@ -52,17 +52,15 @@ base::RefPtr<const MatchedRules> StyleResolver::CollectAndSortRules(const Shadow
     CollectRules(global_rules.class_rules, scoped_class.name, node);
   }
 
-  const uint32_t scope = node.style_scope();
-  if (rules_.highest_scope() != 0 && scope <= rules_.highest_scope()) {
-    CollectRules(rules_.shared_tag_rules(), node.tag_name(), node);
-    if (scope != 0) {
-      CollectRules(rules_.Find(scope).tag_rules, node.tag_name(), node);
-      CollectRules(rules_.Find(scope).id_rules, node.id(), node);
-    }
-    for (const ScopedClass& scoped_class : node.classes()) {
-      if (scoped_class.scope == 0) continue;
-      CollectRules(rules_.Find(scoped_class.scope).class_rules, scoped_class.name, node);
-    }
+  CollectRules(rules_.shared_tag_rules(), node.tag_name(), node);
+  if (const uint32_t scope = node.style_scope(); scope != 0) {
+    CollectRules(rules_.Find(scope).tag_rules, node.tag_name(), node);
+    CollectRules(rules_.Find(scope).id_rules, node.id(), node);
+  }
+  // A component may have been given classes from outside, also if it has no stylesheet itself.
+  for (const ScopedClass& scoped_class : node.classes()) {
+    if (scoped_class.scope == 0) continue;
+    CollectRules(rules_.Find(scoped_class.scope).class_rules, scoped_class.name, node);
   }
 
   std::ranges::sort(found_rules_, CompareRules);

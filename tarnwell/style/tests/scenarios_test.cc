@@ -139,6 +139,9 @@ TEST(StyleTest, RulesOfAScope) {
     own_node.SetStyleScope(5);
     ShadowNode& huge_scope = document.Add(document.root(), "view#i");
     huge_scope.SetStyleScope(kHuge);
+    ShadowNode& class_from_outside = document.Add(document.root(), "view");
+    class_from_outside.SetStyleScope(kHuge + 1);
+    class_from_outside.SetClasses({{5, AtomString::FromUtf8("c")}});
     document.Update();
 
     const char* elsewhere = share_tag_rules ? "order:5" : "order:0";
@@ -147,6 +150,7 @@ TEST(StyleTest, RulesOfAScope) {
     EXPECT_TRUE(HasStyle(other_class, "opacity:1"));
     EXPECT_TRUE(HasStyle(own_node, "order:5"));
     EXPECT_TRUE(HasStyle(huge_scope, "order:7"));
+    EXPECT_TRUE(HasStyle(class_from_outside, "opacity:0.5"));
   }
 }
 
