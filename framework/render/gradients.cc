@@ -73,14 +73,13 @@ class LinearGradient final : public Gradient {
     const double tile_height = length(layer_.height, height);
     // Thinner tiles couldn't be told apart.
     if (!(tile_width >= kThinnestTile && tile_height >= kThinnestTile)) return;
-    const auto place = [](uint8_t edge, uint8_t far_edge, double fraction, double offset,
-                          double room) {
-      const double start = fraction >= 0 ? fraction * room : offset;
-      return edge == far_edge && fraction < 0 ? room - offset : start;
+    const auto place = [](bool from_end, double fraction, double offset, double room) {
+      const double start = fraction * room + offset;
+      return from_end ? room - start : start;
     };
-    const double left = place(layer_.horizontal_edge, kRight, layer_.horizontal_fraction,
+    const double left = place(layer_.horizontal_edge == kRight, layer_.horizontal_fraction,
                               layer_.horizontal_offset, width - tile_width);
-    const double top = place(layer_.vertical_edge, kBottom, layer_.vertical_fraction,
+    const double top = place(layer_.vertical_edge == kBottom, layer_.vertical_fraction,
                              layer_.vertical_offset, height - tile_height);
     const bool repeats_across = layer_.repeat_mode == 0 || layer_.repeat_mode == 1;
     const bool repeats_down = layer_.repeat_mode == 0 || layer_.repeat_mode == 2;
@@ -118,7 +117,8 @@ class LinearGradient final : public Gradient {
     Tiles(double box_start, double box_end, double tile, double size, bool repeats)
         : start(box_start), end(box_end), first(tile), step(size) {
       if (repeats) {
-        first -= std::ceil((tile - start) / size) * size;
+        const double past_edge = std::fmod(tile - start, size);  // Exact, however far it lies.
+        first = start + past_edge - (past_edge > 0 ? size : 0);
       } else {
         start = std::max(start, tile);
         end = std::min(end, tile + size);

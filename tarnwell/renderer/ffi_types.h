@@ -81,11 +81,11 @@ using ByteCompletion = std::function<void(std::vector<uint8_t>)>;  // Whoever ca
 
 // --- Records of mounts ---
 
-struct ImageLayer {  // -1: no fraction, automatic size.
+struct ImageLayer {  // It lies a fraction of the free room and an offset away from its edges.
   uint8_t horizontal_edge = 1, vertical_edge = 2, repeat_mode = 0, size_mode = 5;
-  double horizontal_fraction = -1, vertical_fraction = -1;
+  double horizontal_fraction = 0, vertical_fraction = 0;
   double horizontal_offset = 0, vertical_offset = 0;
-  Amount width{-1}, height{-1};
+  Amount width{-1}, height{-1};  // -1: automatic.
   std::string source{};
 };
 struct BoxDecoration {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "tarnwell/base/logging.h"
+#include "tarnwell/common/calculation_value.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/background_layer.h"
@@ -20,11 +21,9 @@ Amount SizeAmount(const Length& length) {
 }
 
 void SetPosition(const EdgeOffset& position, double& fraction, double& offset) {
-  if (position.offset.kind() == Length::Kind::Percent) {
-    fraction = position.offset.GetValue();
-  } else {
-    offset = position.offset.GetValue();
-  }
+  const PixelsAndPercent sum = position.offset.AsCalculationValue()->pixels_and_percent();
+  fraction = sum.percent;
+  offset = sum.pixels;
 }
 
 ImageLayer ImageLayerOf(const BackgroundLayer& layer) {

@@ -422,6 +422,19 @@ test('a background may begin before its box', async () => {
   eq([px(0, 5), px(9, 5), px(11, 5), px(25, 5)], [BLUE, BLUE, WHITE, WHITE]);
 });
 
+test('a gradient lies where its percentages and sums say, also outside of its box', async () => {
+  await page(47);
+  const stripes = 'width:30px;height:10px;background:linear-gradient(90deg,#f00 50%,#00f 50%) no-repeat';
+  for (const place of ['left -50%', 'left calc(100% - 5px)', 'right -50%']) el('view', `${stripes} ${place} top 0/20px 10px`);
+  el('view', 'height:10px;background:linear-gradient(#f00,#f00) 1e30px 0/20px 10px');
+  await frame();
+  const row = (y) => [2, 7, 12, 17, 27].map((x) => px(x, y));
+  eq(row(5), [RED, BLUE, BLUE, WHITE, WHITE]);
+  eq(row(15), [WHITE, RED, RED, BLUE, WHITE]);
+  eq(row(25), [WHITE, WHITE, WHITE, RED, BLUE]);
+  eq(px(50, 35), RED);
+});
+
 test('stylesheets free the side that follows the picture; a menu asks where it is', async () => {
   const { ctx } = await fresh(45);
   ctx.appendStyleSheet('.p{width:200px;height:20px}' +
