@@ -302,14 +302,13 @@ LineLayout LayOutLines(const ShapedText& text, const ParagraphStyle& style, Font
 }
 
 IntrinsicWidths MeasureIntrinsicWidths(const ShapedText& text, bool soft_wrap) {
-  // Widths up to the last character that shows, and of the spaces behind it.
+  // Widths up to the last character that counts, and of the spaces behind it.
   struct Measure {
     double shown = 0;
     double spaces = 0;
-    void Add(const Cluster& cluster) {
+    void Add(const Cluster& cluster, bool counts) {
       spaces += cluster.width;
-      if (cluster.is_space) return;
-      shown += std::exchange(spaces, 0);
+      if (counts) shown += std::exchange(spaces, 0);
     }
   };
   Measure word, line;
@@ -317,8 +316,10 @@ IntrinsicWidths MeasureIntrinsicWidths(const ShapedText& text, bool soft_wrap) {
   for (size_t i = 0; i < text.ClusterCount(); ++i) {
     if (text.CanBreakBefore(i, TextPlaces::kHardBreak)) word = line = {};
     if (text.CanBreakBefore(i, TextPlaces::kSoftBreak)) word = {};
-    word.Add(text.clusters[i]);
-    line.Add(text.clusters[i]);
+    const Cluster& cluster = text.clusters[i];
+    word.Add(cluster, !cluster.is_space);
+    // Wide spaces at the end of a line were written to keep a distance, plain ones are left over.
+    line.Add(cluster, !cluster.is_space || text.source.text[cluster.text] > ' ');
     longest_word = std::max(longest_word, word.shown);
     longest_line = std::max(longest_line, line.shown);
   }

@@ -55,6 +55,10 @@ TEST_F(TextTest, IsAsLargeAsItsLines) {
   window.Call<Slot::kUpdateTextSpanText>(span, Utf8("a"));
   window.Call<Slot::kNotifyTextChanged>(text, false);
   EXPECT_EQ(Measure(text, 50), (Size{10, 30}));
+  // The name in front of a value, and its distance.
+  window.Call<Slot::kUpdateTextSpanText>(span, Utf8("名\u3000"));
+  window.Call<Slot::kNotifyTextChanged>(text, false);
+  EXPECT_EQ(Measure(text, 50), (Size{40, 30}));
   const Held empty = Span("");
   EXPECT_EQ(Measure(Text(empty), 50), Size());
 }
