@@ -1,6 +1,7 @@
 #include "engine/layers/changed_parts.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "engine/display_list/bounds.h"
@@ -184,32 +185,63 @@ class Comparison {
     return !inside.parts_.empty();
   }
 
-  static bool IsSame(const std::shared_ptr<const Layer>& a, const std::shared_ptr<const Layer>& b,
-                     int search_depth) {
+  static bool IsSame(const Layer* a, const Layer* b, int search_depth) {
     if (a == b) return true;
     return a && b && search_depth < kSearchDepth && std::visit(SameKind(), a->kind(), b->kind()) &&
            std::ranges::equal(a->children(), b->children(), [&](const auto& c, const auto& d) {
-             return IsSame(c, d, search_depth + 1);
+             return IsSame(c.get(), d.get(), search_depth + 1);
            });
   }
 
+  // It does nothing but hold others.
+  static bool IsPlain(const Layer* layer) {
+    const auto* transform = layer ? std::get_if<layer::Transform>(&layer->kind()) : nullptr;
+    return transform && transform->matrix == Matrix();
+  }
+
+  // What was kept as a whole in one frame may be put together anew in the next, with nothing
+  // changed but one of the layers in it. So those in plain layers take the place of these.
+  static void AddOpened(const std::shared_ptr<const Layer>& layer, int depth,
+                        std::vector<const Layer*>& opened) {
+    if (depth > kDeepest || !IsPlain(layer.get())) return opened.push_back(layer.get());
+    for (const auto& child : layer->children()) AddOpened(child, depth + 1, opened);
+  }
+
   void CompareChildren(const Layers& before, const Layers& now, const Reach& inside, int depth) {
-    size_t start = 0, end_before = before.size(), end_now = now.size();
-    if (before.size() != now.size()) {
-      while (start < std::min(end_before, end_now) && IsSame(before[start], now[start], 0)) ++start;
-      while (end_before > start && end_now > start &&
-             IsSame(before[end_before - 1], now[end_now - 1], 0)) {
-        --end_before, --end_now;
-      }
-    }
-    if (end_before == end_now) {
-      for (size_t i = start; i < end_now; ++i) {
+    const auto fit = [](const auto& a, const auto& b) {
+      return a == b || IsPlain(a.get()) == IsPlain(b.get());
+    };
+    if (std::ranges::equal(before, now, fit)) {
+      for (size_t i = 0; i < now.size(); ++i) {
         Compare(before[i].get(), now[i].get(), inside, depth + 1);
       }
       return;
     }
-    for (size_t i = start; i < end_before; ++i) Add(before[i].get(), inside, depth + 1);
-    for (size_t i = start; i < end_now; ++i) Add(now[i].get(), inside, depth + 1);
+    const auto [first_before, first_now] = std::ranges::mismatch(before, now);
+    std::vector<const Layer*> opened_before, opened_now;
+    for (auto at = first_before; at != before.end(); ++at) AddOpened(*at, depth, opened_before);
+    for (auto at = first_now; at != now.end(); ++at) AddOpened(*at, depth, opened_now);
+    CompareOpened(opened_before, opened_now, inside, depth);
+  }
+
+  void CompareOpened(std::span<const Layer* const> before, std::span<const Layer* const> now,
+                     const Reach& inside, int depth) {
+    if (before.size() != now.size()) {
+      const auto is_same = [](const Layer* a, const Layer* b) { return IsSame(a, b, 0); };
+      const size_t start = std::ranges::mismatch(before, now, is_same).in1 - before.begin();
+      before = before.subspan(start);
+      now = now.subspan(start);
+      while (!before.empty() && !now.empty() && IsSame(before.back(), now.back(), 0)) {
+        before = before.first(before.size() - 1);
+        now = now.first(now.size() - 1);
+      }
+    }
+    if (before.size() == now.size()) {
+      for (size_t i = 0; i < now.size(); ++i) Compare(before[i], now[i], inside, depth + 1);
+      return;
+    }
+    for (const Layer* layer : before) Add(layer, inside, depth + 1);
+    for (const Layer* layer : now) Add(layer, inside, depth + 1);
   }
 
   void Add(const Layer* layer, const Reach& around, int depth) {

@@ -1,5 +1,6 @@
 #include "engine/layers/layer_tree.h"
 
+#include "engine/layers/changed_parts.h"
 #include "engine/raster/tests/picture.h"
 
 namespace engine {
@@ -124,6 +125,29 @@ TEST(LayerTree, TexturesAreLookedUpWhenDrawn) {
   registry.Unregister(7);
   EXPECT_EQ(ToText(*Flat(root, &registry)), nothing);
   EXPECT_FALSE(LayerTree(nullptr, 6, 3).Flatten({0, 0, 6, 3}, nullptr));
+}
+
+TEST(ChangedParts, LayersThatOnlyHoldOthersMayComeAndGo) {
+  const auto a = Square(kRed, {0, 0}, 5), b = Square(kRed, {20, 0}, 5),
+             c = Square(kRed, {40, 0}, 5);
+  const auto other_b = Square(kBlue, {20, 0}, 5), beyond = Square(kRed, {200, 0}, 5);
+  const auto held = [](std::vector<std::shared_ptr<const Layer>> layers) {
+    return MakeLayer(layer::Transform(), std::move(layers));
+  };
+  const IRect around_b{18, 0, 27, 7};
+  const struct {
+    const char* what;
+    std::shared_ptr<Layer> before, now;
+    std::vector<IRect> parts;
+  } cases[] = {
+      {"one changes", held({held({a, b, c})}), held({a, other_b, c}), {around_b}},
+      {"the same held again", held({a, b, c}), held({held({a, held({b})}), c}), {}},
+      {"one more beyond the picture", held({held({a, b, c})}), held({a, b, c, beyond}), {}},
+      {"one less", held({held({a, b}), c}), held({a, held({c})}), {around_b}},
+  };
+  for (const auto& row : cases) {
+    EXPECT_EQ(ChangedParts({row.before, 100, 10}, {row.now, 100, 10}), row.parts) << row.what;
+  }
 }
 
 TEST(LayerTree, MayBeAsDeepAsItLikes) {
