@@ -4,7 +4,9 @@
 #include <utility>
 
 #include "framework/handle_scope.h"
+#include "framework/pages/page_stack.h"
 #include "framework/render/layout_node.h"
+#include "framework/window.h"
 
 namespace framework {
 
@@ -20,10 +22,17 @@ bool Intersect(Rect& rect, const Rect& other) {
   return true;
 }
 
+// Rows that a list has taken out in this frame are detached with the next one.
+bool IsInWindow(const RenderLayoutNode& node) {
+  const RenderObject* top = &node;
+  while (top->parent()) top = top->parent();
+  return node.attached() && top == &Window::Current().pages();
+}
+
 IntersectionReport Measure(const RenderLayoutNode& node, const Rect& root) {
   IntersectionReport report{};
   report.root_bounds = root;
-  if (!node.attached() || node.IsGone()) return report;
+  if (!IsInWindow(node) || node.IsGone()) return report;
   const Rect box{0, 0, node.size().width, node.size().height};
   report.bounding_client_rect = node.InWindow(box);
 

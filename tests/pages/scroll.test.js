@@ -82,6 +82,20 @@ test('what is in a hidden one says that it has no place', async () => {
   eq((await once((answer) => row.getBoundingClientRect(answer))).height, 0);
 });
 
+test('rows that are taken out below what is seen were never in sight', async () => {
+  await page(14);
+  const s = el('scrollview', 'height:100px', undefined, { scrollY: true }), told = [];
+  const rows = fill(s, 12);
+  for (const row of [0, 11]) {
+    rows[row].createIntersectionObserver(null, null, [0], ([{ isIntersecting }]) => told.push([row, isIntersecting]));
+  }
+  await frame();
+  eq(told.splice(0).sort(), [[0, true], [11, false]]);
+  for (const row of [11, 0]) s.removeChild(rows[row]);
+  await frame();
+  eq(told, [[0, false]]);
+});
+
 test('scripts move it, and hear of its ends', async () => {
   const { root } = await page(6);
   for (const type of ['default', 'list']) {
