@@ -26,12 +26,7 @@ std::string JavaScriptString(const std::string& text) { return '"' + ToStringCod
 std::string HostSelector(std::string_view path) {
   if (path.starts_with("./")) path.remove_prefix(2);
   if (path.ends_with(".ztss")) path.remove_suffix(5);
-  std::string selector = "[is=\"";
-  for (const char c : path) {
-    if (c == '"' || c == '\\') selector += '\\';
-    selector += c;
-  }
-  return selector + "\"]";
+  return "[is=\"" + EscapeForCss(path, "\"\\") + "\"]";
 }
 
 // Appends the rules for the host element, inside the at-rules that hold them.

@@ -137,8 +137,10 @@ void RuleDebugRule(Tree& tree, Node& rule) {
   const Token& first = *selectors.first_child->first_child->token;
   const uint32_t end = target.end;
   InsertOriginSelectorInfo(tree, selectors, end + 1, target);
+  // A quotation mark would begin a string that takes in the rules behind this one.
+  const std::string path = EscapeForCss(tree.path(), "\"'");
   AppendMarker(tree, target, end + 2,
-               ";ztcs_fileinfo: " + tree.path() + ' ' + std::to_string(first.line) + ' ' +
+               ";ztcs_fileinfo: " + path + ' ' + std::to_string(first.line) + ' ' +
                    std::to_string(first.column) + ';');
 }
 

@@ -245,6 +245,15 @@ RewrittenValue RewriteValue(std::string_view value, std::string_view path, uint3
   return ValueRewriter(value, path, line, column).Run();
 }
 
+std::string EscapeForCss(std::string_view text, std::string_view special) {
+  std::string out;
+  for (const char c : text) {
+    if (special.find(c) != special.npos) out += '\\';
+    out += c;
+  }
+  return out;
+}
+
 std::string ToStringCode2(std::string_view text) {
   std::string out;
   AppendEscaped(text, out);

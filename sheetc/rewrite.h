@@ -31,6 +31,9 @@ struct RewrittenValue {
 RewrittenValue RewriteValue(std::string_view value, std::string_view path, uint32_t line,
                             uint32_t column);
 
+// Puts a backslash before each of the `special` bytes.
+std::string EscapeForCss(std::string_view text, std::string_view special);
+
 // Text for a JavaScript string literal in double quotation marks. The result holds no "=", which
 // separates the texts of the page-count output.
 std::string ToStringCode2(std::string_view text);
