@@ -13,6 +13,12 @@
 namespace engine {
 namespace {
 
+// Plain spaces at the end of a line are left over. Wide ones were written to keep a distance, or to
+// be underlined.
+bool IsWideSpace(const ShapedText& text, const Cluster& cluster) {
+  return cluster.is_space && text.source.text[cluster.text] > ' ';
+}
+
 class LineMaker {
  public:
   LineMaker(const ShapedText& text, const ParagraphStyle& style, FontCollection& fonts, float width)
@@ -181,10 +187,14 @@ class LineMaker {
   // In the order of the text.
   void AddPieces(TextLine& line) const {
     const uint8_t base_level = style_.direction == TextDirection::kRightToLeft;
+    double width = line.metrics.width;
     for (uint32_t i = line.first; i < line.end; ++i) {
       // Spaces at the end stand at the paragraph's end, whatever is written before them.
-      const bool hangs = i >= line.visible_end;
-      const uint8_t level = hangs ? base_level : text_.RunOf(i).level;
+      const bool is_behind = i >= line.visible_end;
+      if (is_behind) width += At(i).width;
+      const bool hangs = is_behind && !(line.metrics.is_hard_break && width <= limit_ &&
+                                        IsWideSpace(text_, At(i)));
+      const uint8_t level = is_behind ? base_level : text_.RunOf(i).level;
       AddToPieces(line, {&text_, i, i + 1, level, hangs, 0, line.WidthOf(text_, i)});
     }
     if (!line.ellipsis) return;
@@ -198,7 +208,7 @@ class LineMaker {
   static void AddToPieces(TextLine& line, const LinePiece& next) {
     LinePiece* last = line.pieces.empty() ? nullptr : &line.pieces.back();
     if (last && last->text == next.text && &last->run() == &next.run() &&
-        last->hangs == next.hangs) {
+        last->level == next.level && last->hangs == next.hangs) {
       last->end = next.end;
       last->width += next.width;
     } else {
@@ -318,8 +328,7 @@ IntrinsicWidths MeasureIntrinsicWidths(const ShapedText& text, bool soft_wrap) {
     if (text.CanBreakBefore(i, TextPlaces::kSoftBreak)) word = {};
     const Cluster& cluster = text.clusters[i];
     word.Add(cluster, !cluster.is_space);
-    // Wide spaces at the end of a line were written to keep a distance, plain ones are left over.
-    line.Add(cluster, !cluster.is_space || text.source.text[cluster.text] > ' ');
+    line.Add(cluster, !cluster.is_space || IsWideSpace(text, cluster));
     longest_word = std::max(longest_word, word.shown);
     longest_line = std::max(longest_line, line.shown);
   }

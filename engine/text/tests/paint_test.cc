@@ -117,6 +117,17 @@ TEST(Paint, BackgroundAndDecoration) {
   }
 }
 
+// A blank to be filled in: as far as there is room.
+TEST(Paint, WideSpacesCanBeUnderlined) {
+  TextStyle style = MonoStyle();
+  style.decoration = kUnderline;
+  style.decoration_color = 0xFFFF0000;
+  const auto paragraph = SetText({}, {{style, u"\u3000\u3000\u3000"}}, 45);
+  const Rect line = InkOf(*Paint(*paragraph), [](uint32_t pixel) { return pixel == 0xFFFF0000; });
+  EXPECT_EQ(line.left, 10);
+  EXPECT_EQ(line.right, 50);
+}
+
 // Nothing that a caller may pass makes layout or painting fail.
 TEST(Paint, TakesAnyFloatAndAnyBytes) {
   std::minstd_rand random(1);
