@@ -7,6 +7,7 @@
 #include "engine/raster/filters.h"
 #include "engine/raster/fonts.h"
 #include "engine/raster/resample.h"
+#include "engine/raster/soft_masks.h"
 
 namespace engine {
 namespace {
@@ -115,26 +116,6 @@ Mask CoverOf(const Shape& shape, const IRect& region) {
   const Cairo cairo(cairo_create(surface.get()));
   shape.draw(cairo.get());
   return mask;
-}
-
-// Softens the mask and keeps the part of the result that is wanted.
-void BlurMask(Mask& mask, const MaskBlur& blur, const Point& sigma) {
-  const size_t size = mask.stride * mask.bounds.Height();
-  std::unique_ptr<uint8_t[]> sharp;
-  if (blur.part != MaskBlur::Part::kAll) {
-    sharp.reset(new uint8_t[size]);
-    std::copy_n(mask.values.get(), size, sharp.get());
-  }
-  Blur(mask, sigma.x, sigma.y);
-  if (!sharp) return;
-  for (size_t n = 0; n < size; ++n) {
-    const uint32_t soft = mask.values[n], full = sharp[n];
-    const uint32_t both = (soft * full + 127) / 255;
-    mask.values[n] =
-        static_cast<uint8_t>(blur.part == MaskBlur::Part::kInner   ? both
-                             : blur.part == MaskBlur::Part::kOuter ? soft - both
-                                                                   : soft + full - both);
-  }
 }
 
 }  // namespace
@@ -394,7 +375,8 @@ void Painter::DrawShape(const Shape& shape, const DlPaint& paint, const PlacedIm
   if (sigma.x > 0) {
     Mask mask = CoverOf(shape, region.Outset(reach.right, reach.bottom).Intersect(painted));
     if (!mask.values) return;
-    BlurMask(mask, paint.mask_blur, sigma);
+    thread_local SoftMasks soft_masks;
+    soft_masks.Soften(mask, paint.mask_blur.part, sigma);
     const Source colors = source();
     if (colors.pattern) Blend(colors, region, paint.blend_mode, &mask);
   } else if (!BlendsWithinShape(paint.blend_mode)) {

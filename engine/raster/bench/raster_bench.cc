@@ -56,6 +56,7 @@ void TextLines(benchmark::State& state) {
 }
 BENCHMARK(TextLines)->Arg(200)->Arg(2000)->Unit(benchmark::kMillisecond);
 
+// As when it lies still: only the first frame blurs it.
 void Shadow(benchmark::State& state) {
   DisplayListBuilder builder;
   builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
