@@ -1,5 +1,7 @@
 #include "framework/render/border_painter.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace framework {
@@ -100,6 +102,15 @@ EdgeInsets BorderWidths(const Border& border, double pixel_ratio) {
                               pixel_ratio);
   };
   return {width(border.left), width(border.top), width(border.right), width(border.bottom)};
+}
+
+bool IsClosedAndOpaque(const Border& border) {
+  return std::ranges::all_of(std::array{&border.left, &border.top, &border.right, &border.bottom},
+                             [&](const BorderLine* line) {
+                               return line->style == kSolid && line->width > 0 &&
+                                      line->color == border.left.color &&
+                                      line->color.alpha() == 255;
+                             });
 }
 
 void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,

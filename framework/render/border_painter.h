@@ -8,6 +8,9 @@ namespace framework {
 // side without a style has no width.
 EdgeInsets BorderWidths(const Border& border, double pixel_ratio);
 
+// Whether it is one line all around that nothing shines through.
+bool IsClosedAndOpaque(const Border& border);
+
 // Draws the border within its box.
 void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,
                  const EdgeInsets& widths);

@@ -57,6 +57,13 @@ ui::RRect ClipOfImages(const ui::RRect& box, EdgeInsets widths, double pixel_rat
   return Inset(box, widths);
 }
 
+// Colour reaches to the border's outer edge. Under an opaque one it ends half way, for with both
+// soft edges in one place it would show as a thin line around the border.
+ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeInsets& widths) {
+  if (!IsClosedAndOpaque(border)) return box;
+  return Inset(box, {widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2});
+}
+
 NativeRect ToNative(const ui::Rect& rect) {
   return {
       rect.left, rect.top, rect.right, rect.bottom, rect.right - rect.left, rect.bottom - rect.top};
@@ -128,7 +135,7 @@ bool RenderDecoratedBox::DrawsNothing() const {
          is_unseen(border.bottom);
 }
 
-// Colour fills the box up to the border's outer edge, images lie within the border.
+// Images lie within the border.
 void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const {
   const ui::RRect box = BorderBox(size, decoration_.radii);
   const double pixel_ratio = window().pixel_ratio();
@@ -142,10 +149,11 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
   }
   if (decoration_.background.alpha()) {
     const ui::Paint fill{.color = decoration_.background.argb()};
+    const ui::RRect shape = ShapeOfColor(box, decoration_.border, widths);
     if (is_round) {
-      ui::Canvas_drawRRect(canvas, box, fill);
+      ui::Canvas_drawRRect(canvas, shape, fill);
     } else {
-      ui::Canvas_drawRect(canvas, RectOf(box), fill);
+      ui::Canvas_drawRect(canvas, RectOf(shape), fill);
     }
   }
   if (decoration_.layer_mode != kImageOnTop) PaintImage(canvas, padding_box, clip);

@@ -238,6 +238,16 @@ test('a turned gradient has soft edges, also where it is smaller than its box', 
   ok(greys.length > 0);
 });
 
+test('the colour of a box shows on no side of an opaque round border', async () => {
+  await page(48);
+  el('view', 'width:40px;height:40px;background-color:#00f;border:4px solid #fff;border-radius:50%');
+  await frame();
+  eq(px(20, 20), BLUE);
+  for (let x = 0; x < 40; x++) {
+    for (let y = 0; y < 40; y++) if (Math.hypot(x - 20, y - 20) > 18) eq(px(x, y), WHITE);
+  }
+});
+
 test('a mask shows what its picture covers, and nothing without one', async () => {
   await fresh(8);
   const box = 'width:60px;height:60px;background-color:#f00;';
