@@ -154,14 +154,20 @@ bool YogaNode::IsHidden() const {
 
 void YogaNode::EnqueueLayoutFinished(uint32_t request) {
   layout_finished_.push_back(request);
+  if (!IsMounted()) return;
   // A dirty node says so after its next layout, which may never come for what is hidden.
-  if (IsMounted() && (!BONodeIsDirty(bo_node_) || IsHidden())) {
+  if (!BONodeIsDirty(bo_node_) || IsHidden()) {
     context().slots.Call<Slot::kLayoutFinishedPending>(object());
+  } else {
+    // Nobody has asked for one if a child only came and went.
+    NotifyNeedsLayout();
   }
 }
 
 void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
   if (layout_finished_.empty()) return;
+  // What a scroll view holds has a layout of its own, which keeps its last boxes.
+  if (IsHidden()) return Answer(std::exchange(layout_finished_, {}), {});
   Answer(std::exchange(layout_finished_, {}),
          {.in_window = in_window, .in_parent = box(), .metrics = metrics()});
 }

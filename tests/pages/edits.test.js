@@ -1,7 +1,7 @@
 // A page that was edited at random looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, t, frame, px, rect, h, eq, RED, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, px, rect, h, once, eq, RED, WHITE } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const WIDTH = 200, HEIGHT = 300, EDITS = 200;
@@ -132,4 +132,22 @@ test('a box among words has no size while they are not displayed', async () => {
   eq((await rect(box)).width, 0);
   around.updateStyle('display:flex');
   eq((await rect(box)).width, 30);
+});
+
+test('an element that comes and goes at once keeps nobody waiting for sizes', async () => {
+  const { ctx } = await page(9);
+  const box = el('view', 'height:10px');
+  await frame();
+  box.removeChild(el('view', '', box));
+  await frame();
+  eq((await once((answer) => ctx.getComputedStyle(box, answer))).height, 10);
+});
+
+test('rows have no size while their scroll view is not displayed', async () => {
+  const { ctx } = await page(10);
+  const view = el('scrollview', 'height:50px'), row = el('view', 'height:10px', view);
+  await frame();
+  view.updateStyle('display:none');
+  await frame();
+  eq((await once((answer) => ctx.getComputedStyle(row, answer))).height, 0);
 });
