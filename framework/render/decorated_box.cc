@@ -29,10 +29,11 @@ EdgeInsets AllAround(double width) {
   return {inset, inset, inset, inset};
 }
 
-// The box itself stays free, even if one can see through it.
-void PaintOutside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box) {
+// The hole stays free, even if one can see through the box.
+void PaintOutside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box,
+                  const ui::RRect& hole) {
   ui::Canvas_save(canvas);
-  ui::Canvas_clipPath(canvas, Between(FarAround(box, Reach(shadow)), box), true);
+  ui::Canvas_clipPath(canvas, Between(FarAround(box, Reach(shadow)), hole), true);
   ui::Canvas_translate(canvas, shadow.offset.x, shadow.offset.y);
   ui::Canvas_drawRRect(canvas, Inset(box, AllAround(-shadow.spread)), PaintOf(shadow));
   ui::Canvas_restore(canvas);
@@ -62,6 +63,14 @@ ui::RRect ClipOfImages(const ui::RRect& box, EdgeInsets widths, double pixel_rat
 ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeInsets& widths) {
   if (!IsClosedAndOpaque(border)) return box;
   return Inset(box, {widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2});
+}
+
+// What lies behind the box would show between it and its shadow, too, so that goes on under the
+// edge of a box that hides it.
+ui::RRect HoleOfShadows(const ui::RRect& box, const BoxDecoration& decoration,
+                        const ui::RRect& shape_of_color, double pixel_ratio) {
+  if (IsClosedAndOpaque(decoration.border)) return shape_of_color;
+  return decoration.background.alpha() == 255 ? Inset(box, AllAround(1 / pixel_ratio)) : box;
 }
 
 NativeRect ToNative(const ui::Rect& rect) {
@@ -142,18 +151,19 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
   const EdgeInsets widths = BorderWidths(decoration_.border, pixel_ratio);
   const ui::RRect padding_box = Inset(box, widths);
   const ui::RRect clip = ClipOfImages(box, widths, pixel_ratio);
+  const ui::RRect shape_of_color = ShapeOfColor(box, decoration_.border, widths);
+  const ui::RRect hole = HoleOfShadows(box, decoration_, shape_of_color, pixel_ratio);
   const bool is_round = HasRadii(box);
 
   for (const BoxShadow* shadow : shadows_) {
-    if (!shadow->is_inset) PaintOutside(canvas, *shadow, box);
+    if (!shadow->is_inset) PaintOutside(canvas, *shadow, box, hole);
   }
   if (decoration_.background.alpha()) {
     const ui::Paint fill{.color = decoration_.background.argb()};
-    const ui::RRect shape = ShapeOfColor(box, decoration_.border, widths);
     if (is_round) {
-      ui::Canvas_drawRRect(canvas, shape, fill);
+      ui::Canvas_drawRRect(canvas, shape_of_color, fill);
     } else {
-      ui::Canvas_drawRect(canvas, RectOf(shape), fill);
+      ui::Canvas_drawRect(canvas, RectOf(shape_of_color), fill);
     }
   }
   if (decoration_.layer_mode != kImageOnTop) PaintImage(canvas, padding_box, clip);

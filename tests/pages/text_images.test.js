@@ -238,13 +238,19 @@ test('a turned gradient has soft edges, also where it is smaller than its box', 
   ok(greys.length > 0);
 });
 
-test('the colour of a box shows on no side of an opaque round border', async () => {
+test('no thin lines around round boxes', async () => {
   await page(48);
+  el('view', 'position:absolute;left:60px;top:10px;width:40px;height:40px;border-radius:50%;' +
+    'background-color:#00f;box-shadow:0 0 0 4px #00f');
   el('view', 'width:40px;height:40px;background-color:#00f;border:4px solid #fff;border-radius:50%');
   await frame();
   eq(px(20, 20), BLUE);
   for (let x = 0; x < 40; x++) {
-    for (let y = 0; y < 40; y++) if (Math.hypot(x - 20, y - 20) > 18) eq(px(x, y), WHITE);
+    for (let y = 0; y < 40; y++) {
+      const distance = Math.hypot(x - 20, y - 20);
+      if (distance > 18) eq(px(x, y), WHITE);
+      if (distance < 22) eq(px(x + 60, y + 10), BLUE);
+    }
   }
 });
 
