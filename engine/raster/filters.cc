@@ -244,9 +244,10 @@ void Fade(const PixelView& view, uint32_t alpha) {
     const uint32_t product = channels * alpha + 0x00800080;
     return (product + (product >> 8 & 0x00FF00FF)) >> 8 & 0x00FF00FF;
   };
+  const int width = view.bounds.Width();  // A local one can't be one of the pixels.
   for (int y = view.bounds.top; y < view.bounds.bottom; ++y) {
     uint32_t* row = view.Row(y);
-    for (int x = 0; x < view.bounds.Width(); ++x) {
+    for (int x = 0; x < width; ++x) {
       row[x] = part(row[x] & 0x00FF00FF) | part(row[x] >> 8 & 0x00FF00FF) << 8;
     }
   }
