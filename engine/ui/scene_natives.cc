@@ -6,11 +6,12 @@ namespace {
 
 void Add(SceneBuilder& builder, layer::Kind kind) {
   builder.open_layers.back()->Add(std::make_shared<const Layer>(std::move(kind)));
+  builder.byte_size += sizeof(Layer);
 }
 
 void Push(SceneBuilder& builder, New<EngineLayer> handle, layer::Kind kind) {
   auto pushed = std::make_shared<Layer>(std::move(kind));
-  handle.Make().layer = pushed;
+  handle.Attach(std::make_unique<EngineLayer>(), sizeof(Layer)).layer = pushed;
   builder.open_layers.back()->Add(pushed);
   builder.open_layers.push_back(std::move(pushed));
 }
@@ -22,7 +23,8 @@ void SceneBuilder_Create(New<SceneBuilder> builder) {
 }
 
 void SceneBuilder_build(SceneBuilder& builder, int64_t application_id, New<Scene> scene) {
-  Scene& result = scene.Make();
+  Scene& result =
+      scene.Attach(std::make_unique<Scene>(), std::exchange(builder.byte_size, 0) + sizeof(Layer));
   result.root = builder.open_layers.front();
   result.application_id = application_id;
   builder.open_layers = {std::make_shared<Layer>(layer::Container())};

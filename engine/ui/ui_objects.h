@@ -93,6 +93,7 @@ struct EngineLayer : Peer {
 struct SceneBuilder : Peer {
   // From the root to the one that is added to; what is no longer here doesn't change any more.
   std::vector<std::shared_ptr<Layer>> open_layers;
+  size_t byte_size = 0;  // of the layers that only the scene will hold
 };
 struct Scene : Peer {
   std::shared_ptr<const Layer> root;
