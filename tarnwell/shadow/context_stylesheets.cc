@@ -1,8 +1,8 @@
-#include <cmath>
 #include <memory>
 #include <utility>
 
 #include "tarnwell/runtime/runtime.h"
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/context.h"
 #include "tarnwell/shadow/context_members.h"
 
@@ -14,8 +14,7 @@ StyleEngine& EngineOf(ContextBinding& self) { return self.document().tree().styl
 
 // As members with numbers of their own get theirs: -1 is the largest one.
 uint32_t UnsignedOf(const PlainJSValue& value) {
-  const double number = std::fmod(std::trunc(value.ToNumber()), 0x1p32);
-  return std::isfinite(number) ? static_cast<uint32_t>(static_cast<int64_t>(number)) : 0;
+  return ToUint32(value.ToNumber());
 }
 
 std::string TextOf(const PlainJSValue& value) {
