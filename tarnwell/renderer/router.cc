@@ -146,6 +146,10 @@ void Router::ForgetPage(int32_t page_id, int32_t window_id, uint32_t number) {
       page_windows_.erase(window);
     }
     routes.UpdateMark();
+    // The window may have gone before its pages.
+    if (routes.pushed_pages.empty() && routes.wait_events.empty() && routes.done_events.empty()) {
+      routes_.erase(window_id);
+    }
   }
   const auto runtime = runtime_.Lock();
   if (!runtime) return;
