@@ -13,9 +13,7 @@ namespace {
 StyleEngine& EngineOf(ContextBinding& self) { return self.document().tree().style_engine(); }
 
 // As members with numbers of their own get theirs: -1 is the largest one.
-uint32_t UnsignedOf(const PlainJSValue& value) {
-  return ToUint32(value.ToNumber());
-}
+uint32_t UnsignedOf(const PlainJSValue& value) { return ToUint32(value.ToNumber()); }
 
 std::string TextOf(const PlainJSValue& value) {
   return value.As<std::monostate>() ? std::string() : value.ToText();
