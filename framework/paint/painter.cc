@@ -4,6 +4,7 @@
 
 #include "framework/handle_scope.h"
 #include "framework/log.h"
+#include "framework/render/walk.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -37,14 +38,8 @@ vm::Value RecordSafely(const Drawing& drawing, Size size) {
 bool IsLarge(const RenderObject& object) {
   constexpr int kMany = 30;
   int count = 0;
-  for (const RenderObject* at = &object; at;) {
+  for (const RenderObject* at = &object; at; at = NextBelow(object, at)) {
     if (++count > kMany) return true;
-    if (at->first_child()) {
-      at = at->first_child();
-      continue;
-    }
-    while (at != &object && !at->next_sibling()) at = at->parent();
-    at = at == &object ? nullptr : at->next_sibling();
   }
   return false;
 }

@@ -6,6 +6,7 @@
 
 #include "framework/handle_scope.h"
 #include "framework/paint/painter.h"
+#include "framework/render/walk.h"
 #include "framework/services/fonts.h"
 #include "framework/window.h"
 
@@ -172,18 +173,14 @@ class RenderText::Builder {
 
 void RenderText::MeasureBoxes(float width) {
   const std::vector<Box> before = std::exchange(boxes_, {});
-  // In the order of the text, by a loop.
   for (RenderObject* object = first_child(); object;) {
-    if (auto* span = dynamic_cast<RenderWidgetSpan*>(object)) {
+    auto* const span = dynamic_cast<RenderWidgetSpan*>(object);
+    if (span) {
       Box& box = boxes_.emplace_back(Box{span, {}, {}});
       box.own = box.size = span->Measure(kUnbounded);
       if (box.own.width > width) box.size = span->Measure(width);
-    } else if (object->first_child()) {
-      object = object->first_child();
-      continue;
     }
-    while (object != this && !object->next_sibling()) object = object->parent();
-    object = object == this ? nullptr : object->next_sibling();
+    object = NextBelow(*this, object, /*enters=*/!span);
   }
   const bool are_as_wanted = std::ranges::equal(before, boxes_, {}, &Box::own, &Box::own);
   const bool are_as_large = std::ranges::equal(before, boxes_, {}, &Box::size, &Box::size);

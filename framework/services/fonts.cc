@@ -6,6 +6,7 @@
 
 #include "framework/pages/page_stack.h"
 #include "framework/render/text.h"
+#include "framework/render/walk.h"
 #include "framework/window.h"
 #include "tarnwell/paint/data_url.h"
 
@@ -15,17 +16,11 @@ namespace {
 
 vm::FunctionRef font_was_read;
 
-// All paragraphs of the window, by a loop.
+// All paragraphs of the window.
 std::vector<RenderText*> AllTexts(RenderObject& root) {
   std::vector<RenderText*> texts;
-  for (RenderObject* object = &root; object;) {
+  for (RenderObject* object = &root; object; object = NextBelow(root, object)) {
     if (auto* text = dynamic_cast<RenderText*>(object)) texts.push_back(text);
-    if (object->first_child()) {
-      object = object->first_child();
-      continue;
-    }
-    while (object != &root && !object->next_sibling()) object = object->parent();
-    object = object == &root ? nullptr : object->next_sibling();
   }
   return texts;
 }
