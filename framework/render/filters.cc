@@ -65,6 +65,12 @@ class Filter {
     ui::ColorFilter_initMatrix(filter, table);
     return filter;
   }
+  static ui::Ref<ui::ImageFilter> Recoloring(const Table& table) {
+    const auto filter = ui::Make<ui::ImageFilter>();
+    ui::ImageFilter_Create(filter);
+    ui::ImageFilter_initColorFilter(filter, ToNative(table));
+    return filter;
+  }
 
  private:
   using Type = FilterOperation::OperationType;
@@ -165,9 +171,7 @@ class RenderBackdropFilter final : public RenderObject {
   }
   static ui::Ref<ui::ImageFilter> Faded(ui::Ref<ui::ImageFilter> filter, double opacity) {
     constexpr auto kOpacity = static_cast<uint8_t>(FilterOperation::OperationType::Opacity);
-    const auto fade = ui::Make<ui::ImageFilter>();
-    ui::ImageFilter_Create(fade);
-    ui::ImageFilter_initColorFilter(fade, Filter::ToNative(*Filter(kOpacity, opacity).Colors()));
+    const auto fade = Filter::Recoloring(*Filter(kOpacity, opacity).Colors());
     const auto both = ui::Make<ui::ImageFilter>();
     ui::ImageFilter_Create(both);
     ui::ImageFilter_initComposeFilter(both, fade, filter);
@@ -179,10 +183,7 @@ class RenderBackdropFilter final : public RenderObject {
     if (filter_.IsBlur()) {
       filter = filter_.Blur();
     } else if (const auto colors = filter_.Colors()) {
-      const auto recolored = ui::Make<ui::ImageFilter>();
-      ui::ImageFilter_Create(recolored);
-      ui::ImageFilter_initColorFilter(recolored, Filter::ToNative(*colors));
-      filter = recolored;
+      filter = Filter::Recoloring(*colors);
     } else {
       return;
     }
