@@ -1,6 +1,7 @@
 #include "engine/text/line_layout.h"
 
 #include <unicode/ubidi.h>
+#include <unicode/uchar.h>
 
 #include <algorithm>
 #include <cmath>
@@ -16,7 +17,8 @@ namespace {
 // Plain spaces at the end of a line are left over. Wide ones were written to keep a distance, or to
 // be underlined.
 bool IsWideSpace(const ShapedText& text, const Cluster& cluster) {
-  return cluster.is_space && text.source.text[cluster.text] > ' ';
+  const char16_t unit = text.source.text[cluster.text];
+  return unit != ' ' && cluster.is_space && u_charType(unit) == U_SPACE_SEPARATOR;
 }
 
 class LineMaker {

@@ -193,6 +193,16 @@ TEST(Line, HoldsBoxes) {
   }
 }
 
+TEST(Line, IsAsWideAsWhatIsWrittenToBeSeen) {
+  const auto width = [](const std::u16string& text) {
+    return SetText({}, {{MonoStyle(), text}}, 1000)->max_intrinsic_width();
+  };
+  EXPECT_NEAR(width(u"ab  "), 20, 0.01);
+  EXPECT_NEAR(width(u"ab  \nc"), 20, 0.01);
+  EXPECT_NEAR(width(u"ab  \u2028c"), 20, 0.01);
+  EXPECT_GT(width(u"ab\u3000"), 25);
+}
+
 // The large letter has to go, and takes nothing with it.
 TEST(Line, EndsInAnEllipsisLikeItsLastLetter) {
   ParagraphStyle style = MonoParagraph();
