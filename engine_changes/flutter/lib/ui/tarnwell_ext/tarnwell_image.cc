@@ -1,8 +1,6 @@
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_image.h"
 
-#include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <deque>
 #include <optional>
 #include <string>

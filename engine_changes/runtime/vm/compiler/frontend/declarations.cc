@@ -179,13 +179,16 @@ void ClassMembers::AddEnumSentinel() {
 
 // An instance field that is gone leaves its word, for precompiled code may use it.
 void ClassMembers::KeepWhatIsGone() {
+  if (!is_replaced_) return;
+  std::unordered_set<uintptr_t> added_names;
+  for (size_t i = is_declared_.size(); i < fields_.size(); ++i) {
+    added_names.insert(To<Field>(fields_[i]).name.bits());
+  }
   for (size_t i = 0; i < is_declared_.size(); ++i) {
     const Field* field = As<Field>(fields_[i]);
     if (is_declared_[i] || !field) continue;
-    const bool became_another =
-        std::any_of(fields_.begin() + is_declared_.size(), fields_.end(),
-                    [&](Value other) { return To<Field>(other).name == field->name; });
     if (field->is_static) {
+      const bool became_another = added_names.contains(field->name.bits());
       if (became_another) fields_[i] = SmallInteger(kRemovedStaticField);
       continue;
     }
