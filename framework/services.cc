@@ -28,8 +28,9 @@ void Snapshots::Take() {
   for (const Waiting& waiting : all) vm::HandleOf(waiting.object->heap_object());
   for (const auto& [object, format, done] : all) {
     const double ratio = object->window().pixel_ratio();
-    const auto width = static_cast<uint32_t>(std::lround(object->PixelSize().width * ratio));
-    const auto height = static_cast<uint32_t>(std::lround(object->PixelSize().height * ratio));
+    const Size size = object->PixelSize();
+    const auto width = static_cast<uint32_t>(std::lround(size.width * ratio));
+    const auto height = static_cast<uint32_t>(std::lround(size.height * ratio));
     if (!object->attached() || object->IsGone() || !width || !height) {
       done(0, 0, {});
       continue;
