@@ -109,8 +109,19 @@ cairo_status_t DrawSteppedGlyph(cairo_scaled_font_t* font, unsigned long code, c
   return CAIRO_STATUS_SUCCESS;
 }
 
+// cairo cuts off what it thinks no glyph can reach. It takes an em for that if nobody says more.
+cairo_status_t MeasureSteppedFont(cairo_scaled_font_t* font, cairo_t* cairo,
+                                  cairo_font_extents_t* extents) {
+  cairo_set_font_face(cairo, static_cast<cairo_font_face_t*>(cairo_font_face_get_user_data(
+                                 cairo_scaled_font_get_font_face(font), &kSteppedFace)));
+  cairo_set_font_size(cairo, 1);
+  cairo_font_extents(cairo, extents);
+  return cairo_status(cairo);
+}
+
 CairoFontFace MakeSteppedFace(cairo_font_face_t* face) {
   CairoFontFace stepped(cairo_user_font_face_create());
+  cairo_user_font_face_set_init_func(stepped.get(), MeasureSteppedFont);
   cairo_user_font_face_set_render_glyph_func(stepped.get(), DrawSteppedGlyph);
   const auto release = [](void* owned) {
     cairo_font_face_destroy(static_cast<cairo_font_face_t*>(owned));

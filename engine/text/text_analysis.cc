@@ -2,6 +2,7 @@
 
 #include <unicode/ubidi.h>
 #include <unicode/ubrk.h>
+#include <unicode/uchar.h>
 
 #include <algorithm>
 #include <memory>
@@ -49,14 +50,28 @@ void FindGraphemes(std::u16string_view text, TextPlaces& places) {
   }
 }
 
+// ICU gives all breaks that it finds in a dictionary, as in Thai, the status of the next one.
+bool EndsLine(char16_t unit) {
+  const int32_t kind = u_getIntPropertyValue(unit, UCHAR_LINE_BREAK);
+  return kind == U_LB_LINE_FEED || kind == U_LB_CARRIAGE_RETURN || kind == U_LB_MANDATORY_BREAK ||
+         kind == U_LB_NEXT_LINE;
+}
+
+bool IsEastAsian(std::u16string_view text) {
+  constexpr char16_t kFirst = 0x2E80;
+  return std::any_of(text.begin(), text.end(),
+                     [](char16_t c) { return c >= kFirst && c < 0xD800; });
+}
+
 void FindLineBreaks(std::u16string_view text, const std::string& locale, TextPlaces& places) {
   // The Chinese rules take curly quotation marks for brackets. Without them a quotation sticks to
-  // the text around it where no spaces are written.
-  UBreakIterator* iterator = Iterate(UBRK_LINE, locale.empty() ? "zh" : locale, text);
+  // the text around it where no spaces are written. Other languages turn them the other way.
+  const char* const own = IsEastAsian(text) ? "zh" : "en";
+  UBreakIterator* iterator = Iterate(UBRK_LINE, locale.empty() ? own : locale, text);
   if (!iterator) return;
   ubrk_first(iterator);
   for (int32_t place = ubrk_next(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {
-    const bool is_hard = ubrk_getRuleStatus(iterator) >= UBRK_LINE_HARD;
+    const bool is_hard = EndsLine(text[place - 1]);
     places.flags[place] |= is_hard ? TextPlaces::kHardBreak : TextPlaces::kSoftBreak;
   }
 }

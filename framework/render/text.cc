@@ -214,9 +214,12 @@ Size RenderText::Measure(Size min, Size max) {
   const auto whole = [](double length) { return static_cast<float>(std::ceil(length)); };
   // Words that need several lines take all the room that there is, as in browsers.
   const double room = std::min<double>(ui::Paragraph_maxIntrinsicWidth(paragraph()), max.width);
+  float width = std::max(min.width, whole(std::max(ui::Paragraph_longestLine(paragraph()), room)));
+  // What can't be broken and is wider sticks out, or makes room for more words in each line.
+  if (min.width == max.width) width = max.width;
+  if (width > max.width) Prepare(width);
   constexpr double kRounding = 0.01;  // Line heights come as multiples of the font size.
-  return {std::max(min.width, whole(std::max(ui::Paragraph_longestLine(paragraph()), room))),
-          std::max(min.height, whole(ui::Paragraph_height(paragraph()) - kRounding))};
+  return {width, std::max(min.height, whole(ui::Paragraph_height(paragraph()) - kRounding))};
 }
 
 float RenderText::Baseline(Size size) {
@@ -240,7 +243,10 @@ void RenderText::PlaceBoxes() {
   const ui::Numbers rects = ui::Paragraph_getRectsForPlaceholders(paragraph());
   constexpr size_t kNumbers = 5;  // of a box: edges and direction
   for (size_t i = 0; i < boxes_.size() && (i + 1) * kNumbers <= rects.size(); ++i) {
-    boxes_[i].span->SetPlace({rects[i * kNumbers], rects[i * kNumbers + 1]});
+    const double* const rect = &rects[i * kNumbers];
+    const bool is_cut_off = std::all_of(rect, rect + 4, [](double edge) { return edge == 0; });
+    if (std::exchange(boxes_[i].span->is_cut_off, is_cut_off) != is_cut_off) MarkNeedsPaint();
+    boxes_[i].span->SetPlace({rect[0], rect[1]});
   }
 }
 

@@ -40,7 +40,10 @@ class RenderWidgetSpan final : public RenderObject {
   // With its margins. An infinite width leaves it the one that it wants.
   Size Measure(float width);
 
-  uint8_t alignment;  // 0 baseline, 3 top, 4 bottom, 5 middle
+  bool IsGone() const override { return is_cut_off; }
+
+  uint8_t alignment;        // 0 baseline, 3 top, 4 bottom, 5 middle
+  bool is_cut_off = false;  // behind the last line, or under an ellipsis
 };
 
 }  // namespace framework
