@@ -14,9 +14,16 @@ Rect GlyphBounds(const GlyphRun& run) {
   return origins.Outset(3 * run.font_size, 3 * run.font_size);
 }
 
+// Whether what is transparent stays so.
+bool KeepsTransparent(const ColorFilter& filter) {
+  const auto* table = std::get_if<ColorFilter::Table>(&filter.kind);
+  return table && table->rows[19] <= 0;
+}
+
 // Whether a layer does nothing where it is empty.
 bool EndsWithItsContent(const op::SaveLayer& layer) {
-  if (layer.backdrop || layer.paint.color_filter) return false;
+  if (layer.backdrop) return false;
+  if (layer.paint.color_filter && !KeepsTransparent(*layer.paint.color_filter)) return false;
   switch (layer.paint.blend_mode) {
     case DlBlendMode::kClear:
     case DlBlendMode::kSrc:
@@ -31,7 +38,8 @@ bool EndsWithItsContent(const op::SaveLayer& layer) {
   }
   const ImageFilter* filter = layer.paint.image_filter.get();
   return !filter || std::none_of(filter->steps.begin(), filter->steps.end(), [](const auto& step) {
-    return std::holds_alternative<ColorFilter>(step);
+    const auto* color = std::get_if<ColorFilter>(&step);
+    return color && !KeepsTransparent(*color);
   });
 }
 

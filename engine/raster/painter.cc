@@ -1,5 +1,7 @@
 #include "engine/raster/painter.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "engine/display_list/bounds.h"
@@ -254,15 +256,24 @@ void Painter::BeginPerspective() {
   const auto inverse = perspective.Inverse();
   const auto from_total = PlaneMatrix::Of(state().total).Inverse();
   const auto& operations = lists_.back().list->operations();
-  Rect seen = DrawnBounds(std::span(operations).subspan(lists_.back().next - 1));
+  const Rect drawn = DrawnBounds(std::span(operations).subspan(lists_.back().next - 1));
+  Rect seen = drawn;
   if (inverse) seen = seen.Intersect(inverse->MapBounds(state().clip.ToRect()));
   if (!inverse || !from_total || seen.IsEmpty()) {
     state().hidden = true;
     return;
   }
+  // The same scale for each part of a picture, or their edges wouldn't match.
+  const auto is_in_front = [&](Point place) {
+    return perspective.g * place.x + perspective.h * place.y + perspective.i > 0;
+  };
+  const auto corners = [](const Rect& rect) {
+    return std::array{rect.Center(), Point{rect.left, rect.top}, Point{rect.right, rect.top},
+                      Point{rect.right, rect.bottom}, Point{rect.left, rect.bottom}};
+  };
+  const Rect measured = std::ranges::all_of(corners(drawn), is_in_front) ? drawn : seen;
   Point scale;
-  for (const Point place : {seen.Center(), Point{seen.left, seen.top}, Point{seen.right, seen.top},
-                            Point{seen.right, seen.bottom}, Point{seen.left, seen.bottom}}) {
+  for (const Point place : corners(measured)) {
     const auto stretch = [&](Point step) {
       const Point moved = perspective.Map(place + step) - perspective.Map(place - step);
       return std::hypot(moved.x, moved.y);
@@ -270,8 +281,8 @@ void Painter::BeginPerspective() {
     scale = {std::max(scale.x, stretch({0.5f, 0})), std::max(scale.y, stretch({0, 0.5f}))};
   }
   constexpr float kLongestFlatEdge = 4096, kLargestScale = 4;
-  scale.x = std::min({scale.x, kLargestScale, kLongestFlatEdge / seen.Width()});
-  scale.y = std::min({scale.y, kLargestScale, kLongestFlatEdge / seen.Height()});
+  scale.x = std::min({scale.x, kLargestScale, kLongestFlatEdge / measured.Width()});
+  scale.y = std::min({scale.y, kLargestScale, kLongestFlatEdge / measured.Height()});
   const PlaneMatrix flat = PlaneMatrix::Scale(scale.x, scale.y);
   const auto unscaled = flat.Inverse();
   if (!unscaled) {
@@ -309,6 +320,18 @@ void Painter::SettleTransform() {
 void Painter::Clip(const Path& path, bool anti_alias) {
   cairo_set_antialias(cairo(), anti_alias ? CAIRO_ANTIALIAS_DEFAULT : CAIRO_ANTIALIAS_NONE);
   AppendPath(cairo(), path, state().plane);
+  // Cairo cuts upright shapes into rectangles. Where these meet within a pixel, a seam would show;
+  // a slanting line without an area keeps the shape whole.
+  const auto is_whole = [&](Point point) {
+    const Point place = state().plane.Map(point);
+    return std::abs(place.y - std::round(place.y)) < 1e-3f;
+  };
+  if (anti_alias && path.points().size() > 5 && !std::ranges::all_of(path.points(), is_whole)) {
+    const Point start = state().plane.Map(path.points().front());
+    cairo_move_to(cairo(), start.x, start.y);
+    cairo_line_to(cairo(), start.x + 1, start.y + 1);
+    cairo_close_path(cairo());
+  }
   cairo_clip(cairo());
   state().clip = ClipBounds(cairo()).Intersect(state().clip);
   if (state().clip.IsEmpty()) state().hidden = true;

@@ -9,7 +9,7 @@ namespace framework {
 EdgeInsets BorderWidths(const Border& border, double pixel_ratio);
 
 // Whether it is one line all around that nothing shines through.
-bool IsClosedAndOpaque(const Border& border);
+bool IsClosedAndOpaque(const Border& border, bool of_one_color);
 
 // Draws the border within its box.
 void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,

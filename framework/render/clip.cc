@@ -1,5 +1,7 @@
+#include "framework/render/border_painter.h"
 #include "framework/render/box_shape.h"
 #include "framework/render/render_object.h"
+#include "framework/window.h"
 
 namespace framework {
 
@@ -13,7 +15,13 @@ class RenderClip final : public RenderObject {
 
   bool KeepsLayer() const override { return !is_disabled_; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override {
-    const ui::RRect shape = Shape(PixelSize());
+    const auto whole = [&](float width) {
+      const double ratio = window().pixel_ratio();
+      return static_cast<float>(std::floor(width * ratio + 1e-3) / ratio);
+    };
+    const ui::RRect shape = Inset(
+        BorderBox(PixelSize(), radii_),
+        {whole(border_.left), whole(border_.top), whole(border_.right), whole(border_.bottom)});
     if (HasRadii(shape)) {
       ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(), shape, true);
     } else {

@@ -61,7 +61,7 @@ ui::RRect ClipOfImages(const ui::RRect& box, EdgeInsets widths, double pixel_rat
 // Colour reaches to the border's outer edge. Under an opaque one it ends half way, for with both
 // soft edges in one place it would show as a thin line around the border.
 ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeInsets& widths) {
-  if (!IsClosedAndOpaque(border)) return box;
+  if (!IsClosedAndOpaque(border, !HasRadii(box))) return box;
   return Inset(box, {widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2});
 }
 
@@ -69,7 +69,7 @@ ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeIns
 // edge of a box that hides it.
 ui::RRect HoleOfShadows(const ui::RRect& box, const BoxDecoration& decoration,
                         const ui::RRect& shape_of_color, double pixel_ratio) {
-  if (IsClosedAndOpaque(decoration.border)) return shape_of_color;
+  if (IsClosedAndOpaque(decoration.border, !HasRadii(box))) return shape_of_color;
   return decoration.background.alpha() == 255 ? Inset(box, AllAround(1 / pixel_ratio)) : box;
 }
 
@@ -175,7 +175,10 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
   }
   if (decoration_.layer_mode == kImageOnTop) PaintImage(canvas, padding_box, clip);
   for (const BoxShadow* shadow : shadows_) {
-    if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box, clip);
+    if (shadow->is_inset) {
+      PaintInside(canvas, *shadow, padding_box,
+                  IsClosedAndOpaque(decoration_.border, !HasRadii(box)) ? clip : padding_box);
+    }
   }
   PaintBorder(canvas, decoration_.border, box, widths);
 }

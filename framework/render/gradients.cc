@@ -27,6 +27,32 @@ struct Stops {
     places.resize(place_count);
   }
 
+  // From a centre on: what lies before it is seen as the colour at the centre alone.
+  void BeginAtCenter() {
+    const auto after = std::ranges::find_if(places, [](float place) { return place >= 0; });
+    const auto next = static_cast<size_t>(after - places.begin());
+    if (next == 0) return;
+    uint32_t color = colors[next - 1];
+    if (next < places.size()) {
+      const double part = places[next - 1] / (places[next - 1] - places[next]);
+      color = Mixed(color, colors[next], part);
+    }
+    colors.erase(colors.begin(), colors.begin() + next - 1);
+    places.erase(places.begin(), places.begin() + next - 1);
+    colors[0] = color, places[0] = 0;
+  }
+  // As they are mixed along a gradient: each counts as much as it is seen.
+  static uint32_t Mixed(uint32_t from, uint32_t to, double part) {
+    const double seen = (from >> 24) * (1 - part), also_seen = (to >> 24) * part;
+    const double alpha = seen + also_seen;
+    auto mixed = static_cast<uint32_t>(std::lround(alpha)) << 24;
+    for (const int shift : {16, 8, 0}) {
+      const double sum = (from >> shift & 255) * seen + (to >> shift & 255) * also_seen;
+      mixed |= static_cast<uint32_t>(std::lround(alpha > 0 ? sum / alpha : 0)) << shift;
+    }
+    return mixed;
+  }
+
   // No place lies before the one in front of it. Then the ends of the line are moved to the first
   // and the last place.
   ui::Colors Fit(double& start, double& end) const {
@@ -165,7 +191,9 @@ class CentralGradient : public Gradient {
  public:
   CentralGradient(Colors colors, Floats stops, Amount x, Amount y)
       : stops_(colors, stops.size()), x_(x), y_(y) {
-    if (!stops_.places.empty()) std::ranges::copy(stops, stops_.places.begin());
+    if (stops_.places.empty()) return;
+    std::ranges::copy(stops, stops_.places.begin());
+    stops_.BeginAtCenter();
   }
 
  protected:

@@ -149,6 +149,8 @@ TransformationMatrix RenderLayoutNode::MatrixAroundOrigin() const {
   result.Translate3d(x, y, 0);
   result.Multiply(matrix);
   result.Translate3d(-x, -y, 0);
+  // What is in the box lies flat in it, for touches as for the eye.
+  for (int i = 0; i < 4; ++i) result.m[2][i] = result.m[i][2] = i == 2;
   return result;
 }
 

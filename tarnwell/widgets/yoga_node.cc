@@ -1,5 +1,6 @@
 #include "tarnwell/widgets/yoga_node.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -99,9 +100,13 @@ void YogaNode::SetOverflow(const ComputedStyle& style) {
 }
 
 void YogaNode::SetBorderWidth(const ComputedStyle& style) {
-  const auto set = [this](void (*setter)(NodePtr, float), const Length& width) {
+  // Lines are painted in whole pixels: what lies beside them would begin a pixel further in.
+  const double ratio = context().window.data->metrics().device_pixel_ratio;
+  const auto set = [&](void (*setter)(NodePtr, float), const Length& width) {
     if (width.kind() == Length::Kind::Fixed || width.IsCalculated()) {
-      setter(bo_node_, width.GetValue());
+      const double pixels = width.GetValue() * ratio;
+      setter(bo_node_, static_cast<float>(
+                           (pixels > 0 ? std::max(1.0, std::floor(pixels + 1e-3)) : 0) / ratio));
     }
   };
   set(BONodeStyleSetBorderLeft, style.GetBorderLeftWidth());
