@@ -13,7 +13,7 @@ using tarnwell::Amount, tarnwell::Border, tarnwell::BorderLine, tarnwell::Corner
 using tarnwell::EdgeInsets, tarnwell::Size;
 
 inline float Resolve(Amount amount, float whole) {
-  return static_cast<float>(amount.percent ? amount.value * whole : amount.value);
+  return static_cast<float>(amount.percent ? amount.value * whole + amount.points : amount.value);
 }
 
 inline bool HasRadii(const ui::RRect& shape) {

@@ -93,7 +93,8 @@ class LinearGradient final : public Gradient {
   void Paint(ui::Ref<ui::Canvas> canvas, const ui::Rect& box) const override {
     const double width = box.right - box.left, height = box.bottom - box.top;
     const auto length = [](Amount amount, double whole) {
-      return amount.value < 0 ? whole : Resolve(amount, static_cast<float>(whole));
+      const bool is_auto = amount.value < 0 && !amount.percent;
+      return is_auto ? whole : Resolve(amount, static_cast<float>(whole));
     };
     const double tile_width = length(layer_.width, width);
     const double tile_height = length(layer_.height, height);

@@ -169,6 +169,7 @@ CSSValuePtr TransitionPropertyCodec::Parse(const bo::TransitionPropertyType& val
       add({kTransitionedProperties[index]});
     } else {
       ReportUnsupported(Join({kReport, bo::enumerator_names<Item>[index]}));
+      properties.push_back(Identifier(CSSValueID::kNone));  // Keeps the times behind it in place.
     }
   }
   return MakeValue<CSSValueList>(std::move(properties));

@@ -39,9 +39,10 @@ using FontFeatures = std::span<const FontFeatureSetting>;
 // --- Values ---
 
 struct Amount {
-  double value = 0;
+  double value = 0;  // 0.5 is 50%.
   bool percent = false;
-};  // 0.5 is 50%.
+  double points = 0;  // Beside the percent, as in calc(50% + 10px).
+};
 using Amounts = std::span<const Amount>;
 struct NativeRect {
   double left, top, right, bottom, width, height;

@@ -129,6 +129,10 @@ void ComputedStyle::AdjustStyle() {
       std::ranges::any_of(non_inherited_->box_shadow, &ShadowData::is_current_color)) {
     changed_.Add(kBoxShadow);
   }
+  if (changed.Has(kColor) &&
+      std::ranges::any_of(inherited_->text_shadow, &ShadowData::is_current_color)) {
+    changed_.Add(kTextShadow);
+  }
   if (changed.HasAny(kBorderRadii) && declared_.Has(kBackdropFilter)) {
     changed_.Add(kBackdropFilter);
   }

@@ -2,12 +2,17 @@
 
 #include <algorithm>
 
+#include "tarnwell/common/calculation_value.h"
 #include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/yg_connector.h"
 
 namespace tarnwell {
 
 Amount AmountOf(const Length& length) {
+  if (length.IsCalculated()) {
+    const PixelsAndPercent sum = length.AsCalculationValue()->pixels_and_percent();
+    if (sum.percent != 0) return {sum.percent, true, sum.pixels};
+  }
   return {length.GetValue(), length.kind() == Length::Kind::Percent};
 }
 
