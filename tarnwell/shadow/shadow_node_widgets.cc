@@ -60,7 +60,9 @@ ShadowNode* ShadowNode::FromViewTag(uint32_t tag) {
 }
 
 WidgetManager& ShadowNode::widgets() {
-  if (!widgets_) widgets_ = base::MakeRefCounted<WidgetManager>(view_tag_);
+  if (!widgets_) {
+    widgets_ = base::MakeRefCounted<WidgetManager>(view_tag_, HasFlag(ShadowNodeFlags::kRawText));
+  }
   return *widgets_;
 }
 

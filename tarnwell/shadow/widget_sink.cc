@@ -45,7 +45,12 @@ base::RefPtr<const StyleShadowNode> StyleShadowNodeOf(ShadowNode& node,
   // Those of a pseudo-element are its host's.
   const uint32_t scope = (node.type() == ShadowNodeType::kPseudo ? *parent : node).style_scope();
   for (const base::AtomString& name : style.non_inherited().animations->names) {
-    moving->keyframes.push_back(engine.FindKeyframes(scope, name, style));
+    auto keyframes = engine.FindKeyframes(scope, name, style);
+    // A class that a component was given from outside brings the keyframes of its own sheet.
+    for (const ScopedClass& given : node.classes()) {
+      if (!keyframes) keyframes = engine.FindKeyframes(given.scope, name, style);
+    }
+    moving->keyframes.push_back(std::move(keyframes));
   }
   moving->context = engine.ContextOf(style, parent ? parent->style_data.computed.get() : nullptr);
   return moving;

@@ -100,7 +100,7 @@ void ShowOnWidget(WidgetManager& chain, const ComputedStyle& style) {
     if (std::is_same_v<W, ClipRRect> && style.non_inherited().overflow == OverflowType::kVisible) {
       return;
     }
-    if (std::is_same_v<W, WidgetSpan>) return;  // Only boxes in text have one.
+    if (std::is_same_v<W, WidgetSpan>) return;            // Only boxes in text have one.
     chain.Set(W::kSlot, base::MakeRefCounted<W>(chain));  // Linked together with the others.
   }
   (chain.GetAs<W>(W::kSlot)->*function)();
@@ -224,13 +224,41 @@ base::RefPtr<const ComputedStyle> WithWritten(const WidgetManager& chain,
   return shown;
 }
 
+// Null for words that stand in no element yet.
+const ComputedStyle* StyleAround(const WidgetManager& words) {
+  const Widget* parent = words.head() ? words.head()->parent() : nullptr;
+  return parent && parent->chain() ? parent->chain()->shown_style() : nullptr;
+}
+
+PropertySet DifferencesFromElement(const WidgetManager& words, const ComputedStyle& style) {
+  const ComputedStyle* element = StyleAround(words);
+  return element ? element->Differences(style) & kInheritedProperties : PropertySet();
+}
+
+base::RefPtr<const ComputedStyle> AsElement(const WidgetManager& words,
+                                            const ComputedStyle& style) {
+  const PropertySet differences = DifferencesFromElement(words, style);
+  if (differences.IsEmpty()) return base::RefPtr(&style);
+  const base::RefPtr<ComputedStyle> shown = style.Clone();
+  differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(*StyleAround(words), id); });
+  return shown;
+}
+
 }  // namespace
+
+void StyleBuilder::FollowElement(WidgetManager& words) {
+  const base::RefPtr<const ComputedStyle> style(words.shown_style());
+  if (!style) return;
+  const PropertySet differences = DifferencesFromElement(words, *style);
+  if (!differences.IsEmpty()) Apply(words, *style, differences);
+}
 
 void StyleBuilder::Apply(WidgetManager& chain, const ComputedStyle& new_style,
                          const PropertySet& changed) {
   if (!chain.IsOpen()) return;
   chain.written = chain.written.Without(changed);
-  chain.set_shown_style(WithWritten(chain, new_style));
+  chain.set_shown_style(chain.is_words() ? AsElement(chain, new_style)
+                                         : WithWritten(chain, new_style));
   const ComputedStyle& style = *chain.shown_style();
   Widget* own_widget = chain.Get(WidgetIdentifier::kConcreteWidget);
 
@@ -248,6 +276,11 @@ void StyleBuilder::Apply(WidgetManager& chain, const ComputedStyle& new_style,
   });
   chain.InsertConnection();
   if (needs_layout && chain.layout_node()) chain.layout_node()->NotifyNeedsLayout();
+
+  if ((changed & kInheritedProperties).IsEmpty() || !chain.tail()) return;
+  for (Widget* child = chain.tail()->first_child(); child; child = child->next_sibling()) {
+    if (child->chain() && child->chain()->is_words()) FollowElement(*child->chain());
+  }
 }
 
 }  // namespace tarnwell

@@ -11,6 +11,8 @@ class WidgetManager;
 struct StyleBuilder {
   // What worklets wrote stays above the style, except what is in `changed`.
   static void Apply(WidgetManager& chain, const ComputedStyle& style, const PropertySet& changed);
+  // Words have come into an element, which may be moving.
+  static void FollowElement(WidgetManager& words);
 };
 
 }  // namespace tarnwell

@@ -36,11 +36,14 @@ enum class WidgetIdentifier : uint8_t {
 // takes the widgets down, on the UI thread.
 class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
  public:
-  explicit WidgetManager(uint32_t view_tag) : view_tag_(view_tag) {}
+  explicit WidgetManager(uint32_t view_tag, bool is_words = false)
+      : view_tag_(view_tag), is_words_(is_words) {}
   ~WidgetManager();
   void Release() const;
 
   uint32_t view_tag() const { return view_tag_; }
+  // Of an element, in which they stand directly. They look like it, also while it moves.
+  bool is_words() const { return is_words_; }
 
   // --- UI thread, in the window's isolate ---
 
@@ -89,6 +92,7 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   std::array<base::RefPtr<Widget>, 15> slots_;
   base::RefPtr<const ComputedStyle> shown_style_;
   const uint32_t view_tag_;
+  const bool is_words_;
 };
 
 }  // namespace tarnwell
