@@ -84,7 +84,7 @@ void Intersections::Report(Size window) {
     if (!observation) continue;
     const EdgeInsets& margin = observation->margin;
     const IntersectionReport report =
-        Measure(*node, {-margin.left, -margin.top, window.width + margin.left + margin.right,
+        Measure(*node, {0 - margin.left, 0 - margin.top, window.width + margin.left + margin.right,
                         window.height + margin.top + margin.bottom});
     const size_t passed = report.is_intersecting
                               ? std::ranges::upper_bound(observation->thresholds, report.ratio) -

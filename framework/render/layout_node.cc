@@ -208,6 +208,7 @@ void RenderLayoutNode::SetVisible(bool visible) {
 NativeRect RenderLayoutNode::BoundingClientRect() {
   if (!attached()) AskForLateRow(window().pages(), *this);
   window().LayOut();
+  if (!attached()) return {};  // It was removed.
   // Boxes among words that aren't displayed keep their last size.
   for (const RenderObject* object = this; object; object = object->parent()) {
     if (object->IsGone() && dynamic_cast<const RenderLayoutNode*>(object)) return {};

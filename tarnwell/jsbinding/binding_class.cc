@@ -62,6 +62,10 @@ class V8ScriptCall final : public binding::ScriptCall {
     }
   }
   void Read(int index, BindingBase*& value) override { value = data_.NativeOf(info[index]); }
+  binding::ScriptFunctionPtr FunctionFor(BindingBase& owner, int index) override {
+    return base::MakeRefCounted<JSCompanion>(data_, data_.ObjectOf(owner).As<v8::Object>(),
+                                             info[index]);
+  }
 
   void Return(const binding::PlainJSValue& value) override {
     if (const double* number = value.As<double>()) return info.GetReturnValue().Set(*number);

@@ -66,8 +66,8 @@ enum class ValueKind : uint8_t {
   kOther,
 };
 
-// A dynamic_cast that is quick for the class that it has met last: a script's next call is mostly for
-// another object of the same kind.
+// A dynamic_cast that is quick for the class that it has met last: a script's next call is mostly
+// for another object of the same kind.
 template <typename T>
 T* CastTo(qp::BindingBase* object) {
   static std::atomic<const std::type_info*> known{nullptr};
@@ -101,6 +101,9 @@ class ScriptCall {
 
   virtual void Return(const PlainJSValue& value) = 0;
   virtual void Return(const ScriptFunctionPtr& value) = 0;  // The kept value itself.
+
+  // Kept by this object in place of the receiver.
+  virtual ScriptFunctionPtr FunctionFor(qp::BindingBase& owner, int index) = 0;
 
   template <typename T>
   T Argument(int index) {

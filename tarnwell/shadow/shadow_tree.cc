@@ -67,7 +67,7 @@ void ShadowTree::DisconnectTopNode() {
 
 void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
                          bool pointer_events_none) {
-  if (render_started_ && root_container_ && !outer_root_ && !outer_root) {
+  if (render_started_ && root_container_ && outer_root_ == outer_root) {
     // This very container is what the window shows.
     if (page_root_) root_container_->RemoveChild(*page_root_);
     page_root_ = std::move(page_root);
@@ -85,6 +85,9 @@ void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
   if (pointer_events_none) {
     root_container_->SetInlineStyle(base::String::FromUtf8("pointer-events: none;"));
   }
+  if (outer_root_) {
+    root_container_->UpdateInlineStyle(base::String::FromUtf8("width: 100%;height: 100%;"));
+  }
   // In the place of the page, or last.
   if (outer_root_ && !outer_root_->InsertBefore(*root_container_, page_root_.get())) {
     outer_root_->AppendChild(*root_container_);
@@ -98,13 +101,13 @@ void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
 }
 
 void ShadowTree::PutPageIntoContainer() {
-  if (!root_container_->AppendChild(*page_root_)) {
-    TARNWELL_LOG(kError) << "the root node of the page contains its outer root node";
-    return;
-  }
   if (page_root_->HasFlag(ShadowNodeFlags::kDetached)) {
     page_root_->ClearFlag(ShadowNodeFlags::kDetached);
     root_container_->SetFlag(ShadowNodeFlags::kDetached);
+  }
+  if (!root_container_->AppendChild(*page_root_)) {
+    TARNWELL_LOG(kError) << "the root node of the page contains its outer root node";
+    return;
   }
   const auto full_size =
       style_engine_.ParseInlineStyle(base::String::FromUtf8("width: 100%;height: 100%;"));

@@ -25,6 +25,9 @@ class ScriptCallDouble final : public ScriptCall {
   }
   qp::BindingBase* receiver() const override { return receiver_; }
   Runtime* runtime() const override { return nullptr; }
+  ScriptFunctionPtr FunctionFor(qp::BindingBase& /*owner*/, int /*index*/) override {
+    return function;
+  }
 
   void Read(int index, bool& value) override { value = At(index).ToBoolean(); }
   void Read(int index, int32_t& value) override { ReadInteger(index, value); }
