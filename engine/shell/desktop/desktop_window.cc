@@ -26,6 +26,8 @@ struct FlutterDesktopWindow {
   base::RefPtr<EventLoopProxy> proxy;
   FlutterEngine engine = nullptr;
   double pixel_ratio_override = 0;
+  double pixels_per_coordinate =
+      1;  // asking costs the display's answer, for each event of a finger
   bool will_send_metrics = false;
   bool is_pointer_added = false;
   bool is_visible = false;
@@ -120,6 +122,7 @@ double PixelsPerScreenCoordinate(GLFWwindow* window) {
 
 void SendMetrics(FlutterDesktopWindow* window) {
   window->will_send_metrics = false;
+  window->pixels_per_coordinate = PixelsPerScreenCoordinate(window->glfw);
   int width = 0, height = 0;
   glfwGetFramebufferSize(window->glfw, &width, &height);
   double ratio = window->pixel_ratio_override;
@@ -253,6 +256,7 @@ FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
   if (!glfw) return nullptr;
   auto* window = new FlutterDesktopWindow;
   window->glfw = glfw;
+  window->pixels_per_coordinate = PixelsPerScreenCoordinate(glfw);
   window->proxy = base::MakeRefCounted<EventLoopProxy>(event_loop_proxy);
   window->is_visible = !window_properties.hide_window;
   *proxy = window->proxy.get();
@@ -345,7 +349,7 @@ uint8_t* FlutterDesktopReadPixelsOnWindow(FlutterDesktopWindow* window) {
 namespace {
 
 void SendPointer(FlutterDesktopWindow* window, ::ui::PointerData event) {
-  const double scale = PixelsPerScreenCoordinate(window->glfw);
+  const double scale = window->pixels_per_coordinate;
   event.time_micros = base::TimePoint::Now().nanoseconds() / 1000;
   for (double* length : {&event.x, &event.y, &event.scroll_delta_x, &event.scroll_delta_y}) {
     *length *= scale;

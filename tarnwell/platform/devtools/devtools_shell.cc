@@ -10,6 +10,8 @@
 #include "tarnwell/base/waitable_event.h"
 #include "tarnwell/css/developer_log.h"
 #include "tarnwell/jsbinding/isolate_data.h"
+#include "tarnwell/jsbinding/js_call.h"
+#include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/platform/devtools/devtools_v8_engine.h"
 #include "tarnwell/runtime/runtime.h"
 
@@ -17,7 +19,6 @@ namespace tarnwell {
 
 using binding::PlainJSValue;
 using binding::ScriptError;
-using binding::ScriptFunction;
 
 namespace {
 DevtoolsShell* g_devtools_shell = nullptr;
@@ -46,9 +47,16 @@ std::optional<PlainJSValue> DevtoolsShell::CallHost(
     HostCallback callback, const std::optional<PlainJSValue>& argument) const {
   const binding::ScriptFunctionPtr function = callbacks_[static_cast<size_t>(callback)];
   if (!function) return std::nullopt;
-  constexpr auto kGlobal = ScriptFunction::This::kGlobal;
-  return argument ? function->CallForValue({*argument}, kGlobal)
-                  : function->CallForValue({}, kGlobal);
+  const auto& companion = static_cast<const qp::JSCompanion&>(*function);
+  qp::IsolateData& data = companion.data();
+  if (!data.runs_scripts()) return std::nullopt;
+  const qp::IsolateScope scope(data);
+  const v8::Local<v8::Value> global = data.context()->Global();
+  const auto answer = argument ? qp::JSCall(data, companion.Get(), global, {*argument})
+                               : qp::JSCall(data, companion.Get(), global, {});
+  v8::Local<v8::Value> value;
+  if (!answer.ToLocal(&value)) return std::nullopt;
+  return qp::GetBytes(value);  // All that anybody asks for.
 }
 
 // --- Windows ---

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <tuple>
 #include <utility>
 
 #include "tarnwell/base/logging.h"
@@ -18,7 +19,6 @@ namespace tarnwell {
 namespace {
 
 using binding::Method;
-using binding::PlainJSValue;
 using binding::ScriptCall;
 using binding::ScriptError;
 using binding::ScriptMember;
@@ -85,18 +85,17 @@ void SetSafeAreaEdgeInsets(DevtoolsShell& shell, double left, double top, double
 
 // --- Answers ---
 
-PlainJSValue::Bytes BytesOf(const PlainJSValue& value) {
-  const auto* bytes = value.As<PlainJSValue::Bytes>();
-  return bytes ? *bytes : nullptr;
+// Nothing else of what the host gives is looked at: an answer or a page leads to half of the
+// process.
+void NotifyResourceLoad(DevtoolsShell& shell, ScriptCall& call) {
+  const auto request_id = call.Argument<int32_t>(0);
+  shell.embedder().NotifyResourceLoad(request_id, qp::GetBytes(qp::V8Arguments(call)[1]));
 }
 
-void NotifyResourceLoad(DevtoolsShell& shell, int32_t request_id, const PlainJSValue& data) {
-  shell.embedder().NotifyResourceLoad(request_id, BytesOf(data));
-}
-
-void NotifyHttpRequestComplete(DevtoolsShell& shell, int32_t request_id, int32_t /*second*/,
-                               int32_t /*first*/, const PlainJSValue&, const PlainJSValue& body) {
-  shell.embedder().NotifyHttpRequestComplete(request_id, BytesOf(body));
+void NotifyHttpRequestComplete(DevtoolsShell& shell, ScriptCall& call) {
+  const auto request_id = call.Argument<int32_t>(0);
+  for (const int code : {1, 2}) std::ignore = call.Argument<int32_t>(code);
+  shell.embedder().NotifyHttpRequestComplete(request_id, qp::GetBytes(qp::V8Arguments(call)[4]));
 }
 
 // --- Input ---
@@ -144,11 +143,23 @@ RuntimeDelegate& RuntimeOf(DevtoolsShell& shell, const char* method) {
   return *runtime;
 }
 
-std::shared_ptr<PageConfig> GetPageConfig(const PlainJSValue& options) {
+std::shared_ptr<PageConfig> GetPageConfig(ScriptCall& call, int index) {
   auto config = std::make_shared<PageConfig>();
-  if (const auto* color = options["backgroundColorContent"].As<std::string>()) {
-    config->background = css::ParseColor(*color);
+  const auto& arguments = qp::V8Arguments(call);
+  v8::Isolate* isolate = arguments.GetIsolate();
+  const v8::Local<v8::Context> context = isolate->GetCurrentContext();
+  if (!arguments[index]->IsObject()) return config;
+  v8::Local<v8::Value> color;
+  if (!arguments[index]
+           .As<v8::Object>()
+           ->Get(context, qp::FromUtf8(isolate, "backgroundColorContent"))
+           .ToLocal(&color)) {
+    throw ScriptError{};
   }
+  if (color->IsNullOrUndefined()) return config;
+  v8::Local<v8::String> text;
+  if (!color->ToString(context).ToLocal(&text)) throw ScriptError{};
+  config->background = css::ParseColor(qp::ToUtf8(isolate, text));
   return config;
 }
 
@@ -170,21 +181,24 @@ struct Name {
 };
 
 template <Notify notify, Name name>
-void NotifyWithTask(DevtoolsShell& shell, int32_t window_id, int32_t page_id, int32_t task_id,
-                    const PlainJSValue& config) {
+void NotifyWithTask(DevtoolsShell& shell, ScriptCall& call) {
+  const auto window_id = call.Argument<int32_t>(0), page_id = call.Argument<int32_t>(1),
+             task_id = call.Argument<int32_t>(2);
+  auto config = GetPageConfig(call, 3);
   RuntimeDelegate& runtime = RuntimeOf(shell, name.value);
   TARNWELL_LOG(kInfo) << "call " << name.value << " window_id=" << window_id
                       << ", page_id=" << page_id << ", task_id=" << task_id << "\n";
-  (runtime.*notify)(window_id, page_id, GetPageConfig(config), TellDone(shell, task_id));
+  (runtime.*notify)(window_id, page_id, std::move(config), TellDone(shell, task_id));
 }
 
 template <Notify notify, Name name>
-void NotifyPage(DevtoolsShell& shell, int32_t window_id, int32_t page_id,
-                const PlainJSValue& config) {
+void NotifyPage(DevtoolsShell& shell, ScriptCall& call) {
+  const auto window_id = call.Argument<int32_t>(0), page_id = call.Argument<int32_t>(1);
+  auto config = GetPageConfig(call, 2);
   RuntimeDelegate& runtime = RuntimeOf(shell, name.value);
   TARNWELL_LOG(kInfo) << "call " << name.value << " window_id=" << window_id
                       << ", page_id=" << page_id << "\n";
-  (runtime.*notify)(window_id, page_id, GetPageConfig(config), TellDone(shell, 0));
+  (runtime.*notify)(window_id, page_id, std::move(config), TellDone(shell, 0));
 }
 
 void NotifyNavigateBack(DevtoolsShell& shell, int32_t window_id, int32_t page_id, int32_t delta,
