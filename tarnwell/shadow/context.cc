@@ -41,7 +41,9 @@ ContextBinding::ContextBinding(Kind kind, ScriptCall& call)
       window_id_(call.Argument<int32_t>(1)),
       runtime_(RuntimeOf(call).GetWeakPtr()),
       window_(RuntimeOf(call).GetOrCreateWindow(window_id_)),
-      document_(RuntimeOf(call), window_, FlagsOf(call)) {}
+      document_(RuntimeOf(call), window_, FlagsOf(call)) {
+  AdjustAmountOfExternalAllocatedMemory(512 << 10);  // The counters of its selector filters.
+}
 
 namespace {
 
