@@ -1,5 +1,8 @@
+#include <chrono>
+
 #include "framework/paint/painter.h"
 #include "framework/render/render_object.h"
+#include "framework/window.h"
 
 namespace framework {
 
@@ -24,7 +27,24 @@ class RenderImage final : public RenderObject {
     });
   }
 
+  // An animated one that nobody sees waits: its next frame is only drawn when this one is painted.
+  void ShowNewPicture() {
+    if (IsInSight()) return MarkNeedsPaint();
+    AnimateAfter(std::chrono::milliseconds(100));
+  }
+  bool Animate(TimePoint /*now*/) override {
+    ShowNewPicture();
+    return false;
+  }
+
  private:
+  bool IsInSight() const {
+    const Rect box = InWindow({0, 0, size().width, size().height});
+    const Size seen = window().metrics().size;
+    return box.x < seen.width && box.y < seen.height && box.x + box.width > 0 &&
+           box.y + box.height > 0;
+  }
+
   void Call(OnPeer handler) const {
     if (handler) vm::CallHandler(handler, peer_);
   }
@@ -37,7 +57,7 @@ void DeclareImage(Slots& slots) {
   slots.On<Slot::kMountImageRenderObject, [](Peer peer, const ImageHandlers& handlers) {
     return std::make_unique<RenderImage>(peer, handlers);
   }>();
-  slots.On<Slot::kMarkImageRenderObjectNeedsPaint, &RenderObject::MarkNeedsPaint>();
+  slots.On<Slot::kMarkImageRenderObjectNeedsPaint, &RenderImage::ShowNewPicture>();
 }
 
 }  // namespace framework

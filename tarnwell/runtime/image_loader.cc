@@ -56,7 +56,10 @@ std::shared_ptr<ImageSource> ImageLoader::Find(int64_t runtime_id, const std::st
 std::shared_ptr<ImageSource> ImageLoader::Load(RuntimeRef runtime, const WindowRef& window,
                                                const std::string& url) {
   auto source = Find(IdOf(runtime), url);
-  if (source) return source;
+  if (source) {
+    source->ShowIn(window);
+    return source;
+  }
   source = std::make_shared<ImageSource>(*this, runtime, window, url);
   sources_[{source->runtime_id(), url}] = source;
   return source;

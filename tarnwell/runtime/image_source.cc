@@ -24,13 +24,26 @@ ImageSource::ImageSource(ImageLoader& loader, RuntimeRef runtime, const WindowRe
     : loader_(loader),
       runtime_(runtime),
       runtime_id_(ImageLoader::IdOf(runtime)),
-      window_(window),
+      windows_{window},
       url_(std::move(url)),
       is_svg_(IsSvgUrl(url_)) {}
 
 ImageSource::~ImageSource() {
   StopFetch();
   loader_.Forget(runtime_id_, url_);
+}
+
+void ImageSource::ShowIn(const WindowRef& window) {
+  std::erase_if(windows_, [&](const WindowRef& known) {
+    return known.window.expired() || known.window.lock() == window.window.lock();
+  });
+  windows_.push_back(window);
+}
+
+const WindowRef& ImageSource::window() const {
+  const auto open = std::ranges::find_if(
+      windows_, [](const WindowRef& window) { return !window.window.expired(); });
+  return open == windows_.end() ? windows_.back() : *open;
 }
 
 // ---- Places ------------------------------------------------------------------------------------
@@ -80,8 +93,8 @@ ImageSource::PixelSize ImageSource::Limit(PixelSize wanted) const {
 
 ImageSource::PixelSize ImageSource::FirstSize(const TarnwellImage& image) const {
   PixelSize most{kLongestSvgSide, kLongestSvgSide};
-  if (!is_svg_ && window_.data) {
-    const Metrics metrics = window_.data->metrics();
+  if (!is_svg_ && window().data) {
+    const Metrics metrics = window().data->metrics();
     most = {static_cast<int>(metrics.viewport.width * metrics.device_pixel_ratio),
             static_cast<int>(metrics.viewport.height * metrics.device_pixel_ratio)};
   }
@@ -172,7 +185,7 @@ void ImageSource::Open() {
   if (TarnwellImage::HasTaskRunners()) {
     start();
   } else {
-    window_.RunInIsolate([start](Window&) { start(); });
+    window().RunInIsolate([start](Window&) { start(); });
   }
 }
 
@@ -246,7 +259,7 @@ void ImageSource::StartFetch() {
 
 void ImageSource::SendRequest(int attempt) {
   const uint32_t round = ++round_;
-  const auto request = loader_.FetchImageRawData(runtime_, window_, url_,
+  const auto request = loader_.FetchImageRawData(runtime_, window(), url_,
                                                  [weak = weak_from_this(), round](auto bytes) {
                                                    const auto self = weak.lock();
                                                    if (self && self->round_ == round)

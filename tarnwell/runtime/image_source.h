@@ -46,6 +46,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   int64_t runtime_id() const { return runtime_id_; }
   ImagePtr FindExactly(int width, int height) const;
   size_t CountImages() const;
+  void ShowIn(const WindowRef& window);
   bool IsWaitingForRoom() const { return fetching_ == Fetching::kWaiting; }
   void StartFetch();
 
@@ -60,6 +61,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   PixelSize Limit(PixelSize wanted) const;
   PixelSize FirstSize(const TarnwellImage& image) const;
 
+  const WindowRef& window() const;  // One that is open, if there is any.
   void Add(const ImagePtr& image);
   void Fetch();
   void SendRequest(int attempt);
@@ -75,7 +77,8 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   ImageLoader& loader_;
   const base::WeakPtr<Runtime> runtime_;
   const int64_t runtime_id_;
-  const WindowRef window_;
+  std::vector<WindowRef>
+      windows_;  // That have asked for it. The first one may close before the others.
   const std::string url_;
   bool is_svg_;  // by its name, until the bytes are read
 

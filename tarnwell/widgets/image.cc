@@ -60,6 +60,7 @@ void Image::SetSrc() {
   }
   painter_.config.url = props.src;
   painter_.OnConfigChanged();
+  is_shown_ = false;
   fade_in_ = nullptr;
   opacity_ = 1;
   Report();
@@ -225,7 +226,9 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
 
 void Image::StartFadingIn() {
   const std::shared_ptr<Window> window = context().window.window.lock();
-  if (!props.fade_in || fade_in_ || !window) return;
+  if (painter_.state() != paint::BaseImagePainter::State::kReady)
+    return;  // still the last source's
+  if (std::exchange(is_shown_, true) || !props.fade_in || !window) return;
   // Scripts may give any number, and it is counted in nanoseconds.
   const std::chrono::milliseconds duration(
       std::clamp<int64_t>(props.fade_in_duration, 0, 3'600'000));

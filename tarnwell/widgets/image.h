@@ -78,6 +78,7 @@ class Image final : public Widget, public LayoutMeasurable {
   float opacity_ = 1;
   int render_objects_ = 0;
   bool is_reported_ = false;
+  bool is_shown_ = false;     // A picture of this source has been painted.
   int64_t texture_size_ = 0;  // As last told.
 };
 

@@ -233,6 +233,8 @@ class NestedScrollBody final : public Sliver<ContainerWidget> {
   Dart_Handle Mount() override {
     return context().slots.Call<Slot::kMountNestedScrollBody>(props.offset_top, ChildrenList());
   }
+  // Its children fill what `offset_top` leaves of the scroll view: percentages refer to that.
+  const YogaNode* ContainerOfChildren() const override { return nullptr; }
   Props props;
 
  private:

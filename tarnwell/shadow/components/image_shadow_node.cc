@@ -105,7 +105,8 @@ class ImageShadowNode final : public ElementNode<Image> {
       return std::ranges::find(attributes, name, &binding::JSArguments::value_type::first) !=
              attributes.end();
     };
-    if (has("src")) {
+    const auto src = std::ranges::find(attributes, "src", &binding::JSArguments::value_type::first);
+    if (src != attributes.end() && src->second.As<std::string>()) {
       is_loaded_ = false;
       if (tree()) tree()->PreloadImage(props().src);
     }
