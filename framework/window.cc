@@ -1,4 +1,5 @@
 #include "framework/window.h"
+#include "framework/scroll/section.h"
 
 #include <algorithm>
 #include <utility>
@@ -256,6 +257,11 @@ void Window::ReportBoxes() {
   std::vector<RenderObject*> nodes = std::exchange(reported_, {});
   for (const RenderObject* object : nodes) vm::HandleOf(object->heap_object());
   for (RenderObject* object : nodes) {
+    // Rows that lie far away are laid out for whoever asks.
+    if (!object->attached_) {
+      AskForLateRow(*pages_, *object);
+      LayOut();
+    }
     if (object->attached_) static_cast<RenderLayoutNode&>(*object).ReportBox();
   }
 }

@@ -218,7 +218,7 @@ NativeRect RenderLayoutNode::BoundingClientRect() {
 }
 
 void RenderLayoutNode::LayoutFinishedPending() {
-  if (!std::exchange(has_to_report_, true) && attached()) window().ReportBox(*this);
+  if (!std::exchange(has_to_report_, true)) window().ReportBox(*this);
 }
 
 void RenderLayoutNode::Attached() {

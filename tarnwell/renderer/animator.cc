@@ -55,6 +55,8 @@ void Animator::OnIdle(base::TimePoint deadline) {
   round.swap(idle_callbacks_);
   round.remove_if([deadline](const IdleCallback& callback) { return !callback(deadline); });
   idle_callbacks_.splice(idle_callbacks_.begin(), round);
+  // Idle time comes with frames alone: who wants more of it mustn't wait for something to move.
+  if (!idle_callbacks_.empty()) ScheduleFrame();
 }
 
 }  // namespace tarnwell

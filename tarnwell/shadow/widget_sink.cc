@@ -186,6 +186,10 @@ void WidgetSink::Disconnecting(ShadowNode& node) {
 void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> children,
                           ShadowNode* next) {
   if (!parent.IsInflated()) return;
+  // Lists outside of scroll views have no place among the widgets of their siblings.
+  if (next && !next->HasLayoutNode() && parent.type() == ShadowNodeType::kView) {
+    return Connected(parent);
+  }
   parent.ClearChildrenChanged();
   while (next && IsApart(*next)) next = next->next_sibling();
   if (!next) next = parent.pseudo_node(css::PseudoElementType::kAfter);

@@ -155,13 +155,14 @@ bool YogaNode::IsHidden() const {
 void YogaNode::EnqueueLayoutFinished(uint32_t request) {
   layout_finished_.push_back(request);
   if (!IsMounted()) return;
-  // A dirty node says so after its next layout, which may never come for what is hidden.
-  if (!BONodeIsDirty(bo_node_) || IsHidden()) {
-    context().slots.Call<Slot::kLayoutFinishedPending>(object());
-  } else {
-    // Nobody has asked for one if a child only came and went.
-    NotifyNeedsLayout();
-  }
+  // The answer comes with the next frame, after its layout. Nobody has asked for one if a child
+  // only came and went.
+  if (BONodeIsDirty(bo_node_)) NotifyNeedsLayout();
+  context().slots.Call<Slot::kLayoutFinishedPending>(object());
+}
+
+void YogaNode::OnMounted() {
+  if (!layout_finished_.empty()) context().slots.Call<Slot::kLayoutFinishedPending>(object());
 }
 
 void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {

@@ -24,6 +24,7 @@ class YogaNode : public WrapperWidget {
   std::string Description() const override;
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override;
+  void OnMounted() override;
   void WillUnmount() override;
 
   NodePtr bo_node() const { return bo_node_; }
