@@ -199,6 +199,10 @@ void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect&
 
 // ---- Changes --------------------------------------------------------------------------------
 
+bool RenderDecoratedBox::Covers(Point point) const {
+  return Holds(BorderBox(size(), decoration_.radii), point);
+}
+
 void RenderDecoratedBox::SetColor(Color color) {
   decoration_.background = color;
   MarkNeedsPaint();

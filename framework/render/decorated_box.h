@@ -32,6 +32,9 @@ class RenderDecoratedBox final : public RenderObject {
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void Paint(Painter& painter) override;
 
+  // Not in the corners that are cut off.
+  bool Covers(Point point) const;
+
   void SetColor(Color color);
   void SetBorder(const Border& border);
   void SetRadius(Corner corner, Amount x, Amount y);

@@ -114,7 +114,7 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   template <auto member, typename Value>
   void Set(Value value) {
     props_.*member = value;
-    Show(Limited(share_));
+    Show(Limited(has_moved_ ? share_ : props_.initial_child_size));
     MarkNeedsLayout();
   }
   void SetSnapSizes(Floats sizes) { props_.snap_sizes.assign(sizes.begin(), sizes.end()); }

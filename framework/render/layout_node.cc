@@ -7,6 +7,7 @@
 
 #include "framework/pages/page_stack.h"
 #include "framework/paint/painter.h"
+#include "framework/render/decorated_box.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
 
@@ -126,7 +127,7 @@ void RenderLayoutNode::ReadSize() {
   const bool is_new = !std::exchange(was_read_, true);
   const bool has_new_insets = std::exchange(insets_, layout_->insets) != layout_->insets;
   if (!SetSize({layout_->width, layout_->height}) && !is_new && !has_new_insets) return;
-  if (RenderObject* child = first_child()) child->Layout(size());
+  LayOutChildren(size());
   // What measures itself leaves room for border and padding, in a box that may be as large as ever.
   for (RenderObject* object = has_new_insets ? first_child() : nullptr; object;
        object = object->first_child()) {
@@ -166,6 +167,18 @@ void RenderLayoutNode::ToParent(TransformationMatrix& matrix) const {
   if (matrix_) matrix.Multiply(MatrixAroundOrigin());
 }
 
+// Whether the element is seen there, or would be if it had a colour.
+bool RenderLayoutNode::Covers(Point point) const {
+  if (!Contains(point)) return false;
+  for (const RenderObject* object = first_child();
+       object && object != content_ && !dynamic_cast<const RenderLayoutNode*>(object);
+       object = object->first_child()) {
+    if (const auto* box = dynamic_cast<const RenderDecoratedBox*>(object))
+      return box->Covers(point);
+  }
+  return true;
+}
+
 bool RenderLayoutNode::HitTest(HitPath& path, Point point) const {
   const size_t before = path.size();
   const bool may_be_hit = pointer_events_ != tarnwell::kPointerEventsNone && is_visible_;
@@ -177,7 +190,7 @@ bool RenderLayoutNode::HitTest(HitPath& path, Point point) const {
       RenderObject::HitTest(path, point) &&
       (may_be_hit || std::any_of(path.entries().begin() + static_cast<std::ptrdiff_t>(before),
                                  path.entries().end(), is_node));
-  if (!hits_content && !(may_be_hit && Contains(point))) {
+  if (!hits_content && !(may_be_hit && Covers(point))) {
     path.Shrink(before);
     return false;
   }

@@ -70,6 +70,7 @@ class RenderLayoutNode : public RenderObject {
   // Takes over the boxes that the last pass has changed.
   void ReadBoxes();
   void ReadSize();
+  bool Covers(Point point) const;
   TransformationMatrix MatrixAroundOrigin() const;
 
   const Peer peer_;

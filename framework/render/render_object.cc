@@ -4,6 +4,8 @@
 #include <cmath>
 
 #include "framework/paint/painter.h"
+#include "framework/render/layout_node.h"
+#include "framework/render/scroll_view.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -200,8 +202,17 @@ void RenderObject::LayOutAgain() { LayOutChildren(size_); }
 void RenderObject::LayOutChildren(Size size) {
   for (RenderObject* child : children()) {
     if (child->parent_ != this) continue;
-    child->Layout(size);
-    child->PutAt({0, 0});
+    // Who lays out its content by itself leaves room for the element's border and padding.
+    EdgeInsets insets;
+    const bool is_own = child->role_ == LayoutRole::kHost || dynamic_cast<RenderScrollView*>(child);
+    if (is_own && role_ != LayoutRole::kHost && !dynamic_cast<RenderScrollView*>(this)) {
+      const RenderObject* node = this;
+      while (node && node->role_ != LayoutRole::kNode) node = node->parent_;
+      if (node) insets = static_cast<const RenderLayoutNode*>(node)->layout().insets;
+    }
+    child->Layout({std::max(0.f, size.width - insets.left - insets.right),
+                   std::max(0.f, size.height - insets.top - insets.bottom)});
+    child->PutAt({insets.left, insets.top});
   }
 }
 

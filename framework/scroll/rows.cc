@@ -8,8 +8,14 @@ namespace framework {
 
 void Rows::Rearrange(const std::vector<size_t>& before) {
   std::vector<Row> rows(before.size(), {.length = average_});
+  // Behind the first change cards choose their columns anew, or columns that have lost most of
+  // theirs would stay empty.
+  bool is_as_before = true;
   for (size_t i = 0; i < before.size(); ++i) {
-    if (before[i] != kNew) rows[i] = rows_[before[i]];
+    is_as_before &= before[i] == i;
+    if (before[i] == kNew) continue;
+    rows[i] = rows_[before[i]];
+    rows[i].keeps_column &= is_as_before;
   }
   rows_ = std::move(rows);
   Count();

@@ -13,7 +13,7 @@ namespace tarnwell {
 class Swiper final : public ContainerWidget {
  public:
   using Props = SwiperProps;
-  static const Attribute<Props> kAttributes[28];
+  static const Attribute<Props> kAttributes[29];
 
   Swiper(WidgetManager& chain, Props given, SwiperHandlers handlers = {},
          GestureHandlers gesture_handlers = {})

@@ -6,6 +6,7 @@
 
 #include "tarnwell/renderer/exports.h"
 #include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 // From the boxes of the layout engine to the framework and the scripts.
@@ -35,7 +36,8 @@ void YogaNode::CalculateLayout(float width, float height) {
   available_height_ = height;
   const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
   const Size containing =
-      container ? Size{container->layout_.width, container->layout_.height} : Size();
+      container ? Size{container->RoomOfChildren().width, container->RoomOfChildren().height}
+                : Size();
   // The engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
   if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
@@ -92,6 +94,24 @@ void YogaNode::ApplyLayout(Pass& pass) {
   }
 }
 
+// Around what the layout engine doesn't place. Scroll views and the like have paddings of their
+// own.
+EdgeInsets YogaNode::InsetsOfContent() const {
+  const bool shows_itself = !IsReplacer() && this == chain()->layout_node() &&
+                            chain()->Get(WidgetIdentifier::kConcreteWidget) &&
+                            !chain()->connector();
+  if (!measurable_ && !shows_itself) return {};
+  EdgeInsets insets{BONodeLayoutGetBorderLeft(bo_node_), BONodeLayoutGetBorderTop(bo_node_),
+                    BONodeLayoutGetBorderRight(bo_node_), BONodeLayoutGetBorderBottom(bo_node_)};
+  if (measurable_) {
+    insets.left += BONodeLayoutGetPaddingLeft(bo_node_);
+    insets.top += BONodeLayoutGetPaddingTop(bo_node_);
+    insets.right += BONodeLayoutGetPaddingRight(bo_node_);
+    insets.bottom += BONodeLayoutGetPaddingBottom(bo_node_);
+  }
+  return insets;
+}
+
 // Whether it, or anything below it, is another one.
 bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
   const Rect box{BONodeLayoutGetLeft(bo_node_), BONodeLayoutGetTop(bo_node_),
@@ -101,15 +121,8 @@ bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
   layout_.top = RoundUp(box.y);
   layout_.width = RoundUp(box.width);
   layout_.height = RoundUp(box.height);
-  bool has_new_insets = false;
-  if (measurable_ && measurable_->GetConstraintsType() == 0) {
-    const EdgeInsets insets{
-        BONodeLayoutGetBorderLeft(bo_node_) + BONodeLayoutGetPaddingLeft(bo_node_),
-        BONodeLayoutGetBorderTop(bo_node_) + BONodeLayoutGetPaddingTop(bo_node_),
-        BONodeLayoutGetBorderRight(bo_node_) + BONodeLayoutGetPaddingRight(bo_node_),
-        BONodeLayoutGetBorderBottom(bo_node_) + BONodeLayoutGetPaddingBottom(bo_node_)};
-    has_new_insets = std::exchange(layout_.insets, insets) != insets;
-  }
+  const EdgeInsets insets = InsetsOfContent();
+  const bool has_new_insets = std::exchange(layout_.insets, insets) != insets;
 
   if (has_changed) {
     if (transform_) {
@@ -136,8 +149,8 @@ Size YogaNode::CalculateDryLayout(float width) const {
   const BOLayoutSize size =
       container
           ? BONodeCalculateDryLayoutWithContainingSize(
-                bo_node_, width, kInfinity, container->layout_.width, container->layout_.height,
-                viewport.width, viewport.height)
+                bo_node_, width, kInfinity, container->RoomOfChildren().width,
+                container->RoomOfChildren().height, viewport.width, viewport.height)
           : BONodeCalculateDryLayout(bo_node_, width, kInfinity, viewport.width, viewport.height);
   return {size.width, size.height};
 }

@@ -106,6 +106,11 @@ class YogaNode : public WrapperWidget {
   void ForgetMeasurable();
   bool IsHidden() const;  // It, or something around it, isn't displayed.
   void ApplyLayout(Pass& pass);
+  EdgeInsets InsetsOfContent() const;
+  Size RoomOfChildren() const {
+    return {layout_.width - layout_.insets.left - layout_.insets.right,
+            layout_.height - layout_.insets.top - layout_.insets.bottom};
+  }
   bool ReadBox(Pass& pass, bool has_changed_children);
   void Answer(std::vector<uint32_t> requests, NodeGeometry::Answer answer) const;
   LayoutMetrics metrics() const;

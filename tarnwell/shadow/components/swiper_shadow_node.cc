@@ -107,6 +107,8 @@ constexpr Attribute<Props> Swiper::kAttributes[] = {
     {"easingFunction", ReadText<&Props::easing_function>},  // counts from the next mount on
     {"layoutType", ReadNumber<&Props::layout_type>,
      Send<Slot::kSwiperSetLayoutType, &Props::layout_type>},
+    {"transformerType", ReadNumber<&Props::transformer_type>,
+     Send<Slot::kSwiperSetTransformerType, &Props::transformer_type>},
     {"axisDirection", ReadAxisDirection,
      Send<Slot::kSwiperSetAxisDirection, &Props::axis_direction>},
     {"hasUIOnScroll", ReadBool<&Props::ui_on_scroll>, SendScrollCallback},
