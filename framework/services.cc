@@ -5,7 +5,7 @@
 
 #include "framework/handle_scope.h"
 #include "framework/pages/page_stack.h"
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 #include "framework/window.h"
 
 namespace framework {

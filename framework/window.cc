@@ -8,8 +8,8 @@
 #include "framework/handle_scope.h"
 #include "framework/log.h"
 #include "framework/pages/page_stack.h"
-#include "framework/paint/painter.h"
 #include "framework/render/layout_node.h"
+#include "framework/render/painter.h"
 
 namespace framework {
 

@@ -8,7 +8,7 @@
 #include "framework/render/intersections.h"
 #include "framework/render/render_object.h"
 #include "framework/services.h"
-#include "framework/services/fonts.h"
+#include "framework/text/fonts.h"
 
 namespace framework {
 

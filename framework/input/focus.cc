@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "framework/input/utf16.h"
 #include "framework/pages/page_stack.h"
-#include "framework/render/input.h"
+#include "framework/text/field.h"
+#include "framework/text/utf16.h"
 #include "framework/window.h"
 
 namespace framework {

@@ -5,7 +5,7 @@
 #include <numbers>
 #include <utility>
 
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"
 

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <utility>
 
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 #include "framework/window.h"
 
 namespace framework {

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 #include "framework/window.h"
 
 namespace framework {

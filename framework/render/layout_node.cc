@@ -5,9 +5,9 @@
 #include <cstring>
 #include <limits>
 
+#include "framework/box/decorated_box.h"
 #include "framework/pages/page_stack.h"
-#include "framework/paint/painter.h"
-#include "framework/render/decorated_box.h"
+#include "framework/render/painter.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
 

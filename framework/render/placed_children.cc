@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "framework/paint/painter.h"
-#include "framework/render/box_shape.h"
+#include "framework/box/box_shape.h"
+#include "framework/render/painter.h"
 
 namespace framework {
 

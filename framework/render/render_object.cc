@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "framework/paint/painter.h"
 #include "framework/render/layout_node.h"
-#include "framework/render/scroll_view.h"
+#include "framework/render/painter.h"
+#include "framework/scroll/scroll_view.h"
 #include "framework/window.h"
 
 namespace framework {

@@ -7,8 +7,8 @@
 
 #include "framework/handle_scope.h"
 #include "framework/log.h"
-#include "framework/paint/painter.h"
 #include "framework/render/layout_node.h"
+#include "framework/render/painter.h"
 #include "framework/scroll/late_children.h"
 #include "framework/scroll/sticky.h"
 #include "framework/window.h"

@@ -1,4 +1,4 @@
-#include "framework/input/text_editing.h"
+#include "framework/text/text_editing.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include <chrono>
 
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 #include "framework/render/render_object.h"
 #include "framework/window.h"
 

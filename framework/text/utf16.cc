@@ -1,4 +1,4 @@
-#include "framework/input/utf16.h"
+#include "framework/text/utf16.h"
 
 #include "tarnwell/base/utf8.h"
 

@@ -1,4 +1,4 @@
-#include "framework/render/gradients.h"
+#include "framework/box/gradients.h"
 
 #include <algorithm>
 #include <cmath>
@@ -6,7 +6,7 @@
 #include <numbers>
 
 #include "engine/ui/include/ui_library.h"
-#include "framework/render/box_shape.h"
+#include "framework/box/box_shape.h"
 
 namespace framework {
 

@@ -1,12 +1,12 @@
-#include "framework/services/fonts.h"
+#include "framework/text/fonts.h"
 
 #include <algorithm>
 #include <chrono>
 #include <utility>
 
 #include "framework/pages/page_stack.h"
-#include "framework/render/text.h"
 #include "framework/render/walk.h"
+#include "framework/text/text.h"
 #include "framework/window.h"
 #include "tarnwell/paint/data_url.h"
 

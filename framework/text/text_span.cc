@@ -1,4 +1,4 @@
-#include "framework/render/text_span.h"
+#include "framework/text/text_span.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "framework/render/text_span.h"
+#include "framework/text/text_span.h"
 
 namespace framework {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "framework/render/box_shape.h"
-#include "framework/render/gradients.h"
+#include "framework/box/box_shape.h"
+#include "framework/box/gradients.h"
 #include "framework/render/render_object.h"
 
 namespace framework {

@@ -4,10 +4,10 @@
 #include <string>
 
 #include "framework/input/pointers.h"
-#include "framework/input/text_editing.h"
 #include "framework/render/render_object.h"
-#include "framework/render/text_span.h"
 #include "framework/scroll/axis.h"
+#include "framework/text/text_editing.h"
+#include "framework/text/text_span.h"
 
 namespace framework {
 

@@ -1,6 +1,6 @@
 #include <utility>
 
-#include "framework/render/scroll_view.h"
+#include "framework/scroll/scroll_view.h"
 #include "framework/scroll/section.h"
 
 namespace framework {

@@ -1,5 +1,5 @@
-#include "framework/render/border_painter.h"
-#include "framework/render/box_shape.h"
+#include "framework/box/border_painter.h"
+#include "framework/box/box_shape.h"
 #include "framework/render/render_object.h"
 #include "framework/window.h"
 

@@ -1,12 +1,12 @@
-#include "framework/render/scroll_view.h"
+#include "framework/scroll/scroll_view.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <utility>
 
-#include "framework/paint/painter.h"
-#include "framework/render/box_shape.h"
+#include "framework/box/box_shape.h"
+#include "framework/render/painter.h"
 #include "framework/scroll/section.h"
 #include "framework/scroll/sticky.h"
 #include "framework/window.h"

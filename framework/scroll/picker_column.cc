@@ -3,10 +3,10 @@
 #include <cmath>
 #include <optional>
 
+#include "framework/box/border_painter.h"
 #include "framework/handle_scope.h"
 #include "framework/input/pointers.h"
-#include "framework/paint/painter.h"
-#include "framework/render/border_painter.h"
+#include "framework/render/painter.h"
 #include "framework/render/placed_children.h"
 #include "framework/scroll/axis.h"
 #include "framework/scroll/physics.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "framework/render/box_shape.h"
+#include "framework/box/box_shape.h"
 
 namespace framework {
 

@@ -1,4 +1,4 @@
-#include "framework/render/border_painter.h"
+#include "framework/box/border_painter.h"
 
 #include <algorithm>
 #include <array>

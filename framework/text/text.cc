@@ -1,13 +1,13 @@
-#include "framework/render/text.h"
+#include "framework/text/text.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 
 #include "framework/handle_scope.h"
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 #include "framework/render/walk.h"
-#include "framework/services/fonts.h"
+#include "framework/text/fonts.h"
 #include "framework/window.h"
 
 namespace framework {

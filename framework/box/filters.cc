@@ -4,7 +4,7 @@
 #include <numbers>
 #include <optional>
 
-#include "framework/render/box_shape.h"
+#include "framework/box/box_shape.h"
 #include "framework/render/render_object.h"
 #include "tarnwell/common/filter_operations.h"
 

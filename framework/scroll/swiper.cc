@@ -2,9 +2,9 @@
 #include <chrono>
 #include <cmath>
 
+#include "framework/box/box_shape.h"
 #include "framework/input/pointers.h"
-#include "framework/paint/painter.h"
-#include "framework/render/box_shape.h"
+#include "framework/render/painter.h"
 #include "framework/render/placed_children.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"

@@ -1,4 +1,4 @@
-#include "framework/render/input.h"
+#include "framework/text/field.h"
 
 #include <algorithm>
 #include <cmath>
@@ -7,9 +7,9 @@
 
 #include "framework/handle_scope.h"
 #include "framework/input/focus.h"
-#include "framework/input/utf16.h"
-#include "framework/paint/painter.h"
 #include "framework/render/layout_node.h"
+#include "framework/render/painter.h"
+#include "framework/text/utf16.h"
 #include "framework/window.h"
 #include "tarnwell/base/utf8.h"
 

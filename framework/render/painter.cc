@@ -1,4 +1,4 @@
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 
 #include <cmath>
 

@@ -1,9 +1,9 @@
-#include "framework/render/decorated_box.h"
+#include "framework/box/decorated_box.h"
 
 #include <utility>
 
-#include "framework/paint/painter.h"
-#include "framework/render/border_painter.h"
+#include "framework/box/border_painter.h"
+#include "framework/render/painter.h"
 #include "framework/window.h"
 
 namespace framework {

@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "framework/handle_scope.h"
-#include "framework/paint/painter.h"
+#include "framework/render/painter.h"
 #include "framework/window.h"
 
 namespace framework {
