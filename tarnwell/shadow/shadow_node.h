@@ -13,11 +13,11 @@
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/time_point.h"
 #include "tarnwell/css/stylesheet.h"
-#include "tarnwell/shadow/gesture_handlers.h"
 #include "tarnwell/shadow/node.h"
-#include "tarnwell/shadow/node_geometry.h"
 #include "tarnwell/shadow/plain_js_value.h"
 #include "tarnwell/style/node_style.h"
+#include "tarnwell/widgets/gesture_handlers.h"
+#include "tarnwell/widgets/node_geometry.h"
 #include "tarnwell/widgets/widget_maker.h"
 
 namespace tarnwell {

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "tarnwell/shadow/gesture_handlers.h"
+#include "tarnwell/widgets/gesture_handlers.h"
 #include "tarnwell/widgets/widget.h"
 
 namespace tarnwell {

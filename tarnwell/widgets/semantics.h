@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <utility>
 
-#include "tarnwell/shadow/semantics.h"
+#include "tarnwell/widgets/semantics_info.h"
 #include "tarnwell/widgets/widget.h"
 #include "tarnwell/widgets/widget_manager.h"
 

@@ -9,7 +9,7 @@
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/css_property_id.h"
 #include "tarnwell/style/computed_style.h"
-#include "tarnwell/style/style_shadow_node.h"
+#include "tarnwell/widgets/style_shadow_node.h"
 #include "tarnwell/widgets/widget_maker.h"
 #include "tarnwell/widgets/widget_manager.h"
 

@@ -8,7 +8,7 @@
 #include "tarnwell/base/transformation_matrix.h"
 #include "tarnwell/common/length.h"
 #include "tarnwell/common/transform_operations.h"
-#include "tarnwell/shadow/node_geometry.h"
+#include "tarnwell/widgets/node_geometry.h"
 #include "tarnwell/widgets/widget.h"
 
 namespace tarnwell {

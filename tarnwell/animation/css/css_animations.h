@@ -8,7 +8,7 @@
 #include "tarnwell/animation/css/keyframe_effect.h"
 #include "tarnwell/base/atom_string.h"
 #include "tarnwell/base/time_point.h"
-#include "tarnwell/style/style_shadow_node.h"
+#include "tarnwell/widgets/style_shadow_node.h"
 
 // All that moves on one element. A moment is a function of the frame's time: what is shown is
 // composed anew for each frame, out of the element's own style and what runs.

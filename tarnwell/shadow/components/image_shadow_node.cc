@@ -7,10 +7,10 @@
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/runtime_binding.h"
-#include "tarnwell/shadow/semantics.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/widgets/image.h"
+#include "tarnwell/widgets/semantics_info.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {

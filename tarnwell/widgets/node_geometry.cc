@@ -1,4 +1,4 @@
-#include "tarnwell/shadow/node_geometry.h"
+#include "tarnwell/widgets/node_geometry.h"
 
 #include <utility>
 
