@@ -5,7 +5,7 @@
 
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/common/length.h"
-#include "tarnwell/style/feature_flags.h"
+#include "tarnwell/css/feature_flags.h"
 
 namespace tarnwell::css {
 

@@ -13,8 +13,8 @@
 #include "tarnwell/base/buffer_wrap.h"
 #include "tarnwell/base/lru_cache.h"
 #include "tarnwell/base/task_runner.h"
+#include "tarnwell/css/style_variables.h"
 #include "tarnwell/css/stylesheet.h"
-#include "tarnwell/style/style_variables.h"
 
 namespace tarnwell::css {
 

@@ -15,8 +15,8 @@
 #include "tarnwell/common/transform_operations.h"
 #include "tarnwell/css/css_property_id.h"
 #include "tarnwell/css/css_value_id.h"
-#include "tarnwell/style/style_types.h"
-#include "tarnwell/style/timing_data.h"
+#include "tarnwell/css/style_types.h"
+#include "tarnwell/css/timing_data.h"
 
 // The renderer's typed CSS values: what declarations hold, what is applied to a style and read back
 // from it, and what animations work on. Immutable and shared between threads.

@@ -7,8 +7,8 @@
 
 #include "css/values/property.h"
 #include "tarnwell/css/codec_support.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_property.h"
-#include "tarnwell/style/computed_style.h"
 
 // What a row of the table of properties becomes.
 namespace tarnwell::css {

@@ -9,7 +9,7 @@
 #include "tarnwell/base/atom_string.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/css_property.h"
-#include "tarnwell/style/feature_flags.h"
+#include "tarnwell/css/feature_flags.h"
 
 // Stylesheets as the renderer keeps them. Everything is shared between pages and immutable once it
 // was made; only a declaration block that nobody else holds may be merged into.

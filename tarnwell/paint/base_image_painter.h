@@ -8,9 +8,9 @@
 #include "tarnwell/base/callback_list.h"
 #include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/css/css_value_id.h"
+#include "tarnwell/css/style_types.h"
 #include "tarnwell/renderer/window.h"
 #include "tarnwell/runtime/image_source.h"
-#include "tarnwell/style/style_types.h"
 
 namespace tarnwell::paint {
 

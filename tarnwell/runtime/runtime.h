@@ -13,11 +13,11 @@
 #include "tarnwell/base/callback_list.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/css/feature_flags.h"
 #include "tarnwell/renderer/window.h"
 #include "tarnwell/runtime/embedder_delegate.h"
 #include "tarnwell/runtime/engine.h"
 #include "tarnwell/runtime/runtime_delegate.h"
-#include "tarnwell/style/feature_flags.h"
 
 namespace tarnwell {
 

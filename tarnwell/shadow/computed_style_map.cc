@@ -4,11 +4,11 @@
 #include <string>
 #include <utility>
 
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_property_names.h"
+#include "tarnwell/css/css_text.h"
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/shadow/shadow_tree.h"
-#include "tarnwell/style/computed_style.h"
-#include "tarnwell/style/css_text.h"
 
 namespace tarnwell {
 

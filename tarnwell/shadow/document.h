@@ -6,9 +6,9 @@
 #include "tarnwell/base/callback_list.h"
 #include "tarnwell/base/closure.h"
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/css/feature_flags.h"
 #include "tarnwell/renderer/window.h"
 #include "tarnwell/shadow/shadow_tree.h"
-#include "tarnwell/style/feature_flags.h"
 #include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {

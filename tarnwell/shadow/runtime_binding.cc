@@ -6,10 +6,10 @@
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/saturated_cast.h"
+#include "tarnwell/css/feature_flags.h"
 #include "tarnwell/runtime/http_client.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/shadow_node.h"
-#include "tarnwell/style/feature_flags.h"
 
 namespace tarnwell::binding {
 

@@ -6,7 +6,7 @@
 #include <span>
 
 #include "tarnwell/base/ref_counted.h"
-#include "tarnwell/style/feature_flags.h"
+#include "tarnwell/css/feature_flags.h"
 #include "tarnwell/style/style_sink.h"
 
 namespace tarnwell {

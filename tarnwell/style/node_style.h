@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tarnwell/base/ref_counted.h"
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/style/rule_set.h"
 
 namespace tarnwell {

@@ -7,10 +7,10 @@
 
 #include "tarnwell/base/atom_string.h"
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_apply_context.h"
 #include "tarnwell/css/css_property.h"
 #include "tarnwell/css/stylesheet.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/style/rule_set.h"
 #include "tarnwell/style/selector_matcher.h"
 #include "tarnwell/style/style_sharing_cache.h"

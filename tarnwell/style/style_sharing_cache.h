@@ -4,7 +4,7 @@
 #include <cstddef>
 
 #include "tarnwell/base/ref_counted.h"
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/style/rule_set.h"
 
 namespace tarnwell {

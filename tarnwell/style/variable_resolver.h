@@ -6,7 +6,7 @@
 
 #include "tarnwell/css/css_property.h"
 #include "tarnwell/css/css_value.h"
-#include "tarnwell/style/style_variables.h"
+#include "tarnwell/css/style_variables.h"
 
 namespace tarnwell {
 

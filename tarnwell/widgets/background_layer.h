@@ -3,7 +3,7 @@
 #include <string>
 #include <variant>
 
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 
 namespace tarnwell {
 

@@ -7,8 +7,8 @@
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/common/calculation_value.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/dart_api_dl.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/background_layer.h"
 #include "tarnwell/widgets/style_widgets.h"
 

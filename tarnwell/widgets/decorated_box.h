@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/paint/base_image_painter.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/widget.h"
 #include "tarnwell/widgets/widget_manager.h"
 

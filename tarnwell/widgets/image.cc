@@ -8,8 +8,8 @@
 
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ui_ext.h"
 #include "layout/bonode.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/paint/image_placement.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {

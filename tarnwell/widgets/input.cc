@@ -4,7 +4,7 @@
 
 #include "layout/bonode.h"
 #include "tarnwell/animation/worklet/keyboard_animation_controller.h"
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/widgets/text_style.h"
 #include "tarnwell/widgets/yoga_node.h"
 

@@ -3,8 +3,8 @@
 #include <string>
 #include <utility>
 
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/shadow/components/attribute_table.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/lazy_container.h"
 
 // The parts of a scroll view: lists, grids, and what sticks. They have no box of their own, so no

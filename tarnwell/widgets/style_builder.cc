@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "layout/bonode.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_property_id.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/decorated_box.h"
 #include "tarnwell/widgets/style_widgets.h"
 #include "tarnwell/widgets/text.h"

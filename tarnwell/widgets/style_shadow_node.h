@@ -4,10 +4,10 @@
 #include <vector>
 
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_apply_context.h"
 #include "tarnwell/css/css_property_id.h"
 #include "tarnwell/css/stylesheet.h"
-#include "tarnwell/style/computed_style.h"
 
 namespace tarnwell {
 

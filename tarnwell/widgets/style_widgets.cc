@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "tarnwell/common/calculation_value.h"
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/widgets/yg_connector.h"
 
 namespace tarnwell {

@@ -3,8 +3,8 @@
 #include <sstream>
 
 #include "layout/bonode.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/dart_api_dl.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/text_style.h"
 #include "tarnwell/widgets/yg_connector.h"
 #include "tarnwell/widgets/yoga_node.h"

@@ -5,8 +5,8 @@
 #include <variant>
 #include <vector>
 
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/dart_api_dl.h"
-#include "tarnwell/style/computed_style.h"
 
 namespace tarnwell {
 

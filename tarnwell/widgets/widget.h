@@ -9,10 +9,10 @@
 
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/css_property_id.h"
+#include "tarnwell/css/feature_flags.h"
 #include "tarnwell/renderer/ffi_table.h"
 #include "tarnwell/renderer/window.h"
 #include "tarnwell/runtime/embedder_delegate.h"
-#include "tarnwell/style/feature_flags.h"
 
 enum class MeasureMode : int32_t;  // layout/bonode.h
 

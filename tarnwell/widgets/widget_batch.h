@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_property_id.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/style_shadow_node.h"
 #include "tarnwell/widgets/widget_maker.h"
 #include "tarnwell/widgets/widget_manager.h"

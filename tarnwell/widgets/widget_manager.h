@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_property_id.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/widget.h"
 
 namespace tarnwell {

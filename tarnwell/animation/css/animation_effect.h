@@ -4,7 +4,7 @@
 #include <functional>
 #include <string_view>
 
-#include "tarnwell/style/timing_data.h"
+#include "tarnwell/css/timing_data.h"
 
 // When things move: pure functions of a local time in seconds, which begins with the delay.
 namespace tarnwell {

@@ -10,7 +10,7 @@
 #include "tarnwell/common/filter_operations.h"
 #include "tarnwell/common/length.h"
 #include "tarnwell/common/transform_operations.h"
-#include "tarnwell/style/style_types.h"
+#include "tarnwell/css/style_types.h"
 
 // The value at `progress` on the way from one value of a style to another: a function for each kind
 // of value that has such a way. Easings may overshoot, so `progress` isn't limited to 0 to 1.

@@ -3,8 +3,8 @@
 #include <limits>
 
 #include "tarnwell/base/ref_counted.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_property_id.h"
-#include "tarnwell/style/computed_style.h"
 
 namespace tarnwell {
 

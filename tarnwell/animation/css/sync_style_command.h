@@ -6,9 +6,9 @@
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/task_runner.h"
 #include "tarnwell/base/time_point.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_property_id.h"
 #include "tarnwell/css/stylesheet.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/widget_manager.h"
 
 // What moves on the UI thread is told to the document: scripts that ask for a computed style get

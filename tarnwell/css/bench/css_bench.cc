@@ -3,8 +3,8 @@
 #include <string>
 
 #include "tarnwell/base/thread.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_parser.h"
-#include "tarnwell/style/computed_style.h"
 
 namespace tarnwell::css {
 namespace {

@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "css/sheet/exports.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/stylesheet_converter.h"
-#include "tarnwell/style/computed_style.h"
 
 using namespace tarnwell;
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/css/css_parser.h"
-#include "tarnwell/style/computed_style.h"
 
 namespace tarnwell::css {
 namespace {

@@ -6,11 +6,11 @@
 #include <iterator>
 #include <thread>
 
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/widget_animation.h"
 #include "tarnwell/runtime/http_client.h"
 #include "tarnwell/runtime/tests/runtime_fixture.h"
 #include "tarnwell/runtime/worklet_events.h"
-#include "tarnwell/style/computed_style.h"
 #include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {

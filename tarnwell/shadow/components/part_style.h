@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "tarnwell/base/ref_counted.h"
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 
 namespace tarnwell {
 

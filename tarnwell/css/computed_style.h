@@ -11,10 +11,10 @@
 #include "tarnwell/common/filter_operations.h"
 #include "tarnwell/common/transform_operations.h"
 #include "tarnwell/css/css_property_id.h"
-#include "tarnwell/style/feature_flags.h"
-#include "tarnwell/style/style_types.h"
-#include "tarnwell/style/style_variables.h"
-#include "tarnwell/style/timing_data.h"
+#include "tarnwell/css/feature_flags.h"
+#include "tarnwell/css/style_types.h"
+#include "tarnwell/css/style_variables.h"
+#include "tarnwell/css/timing_data.h"
 
 // The resolved style of an element: a value for every property, in groups that styles share as long
 // as they agree.

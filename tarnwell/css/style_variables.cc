@@ -1,4 +1,4 @@
-#include "tarnwell/style/style_variables.h"
+#include "tarnwell/css/style_variables.h"
 
 namespace tarnwell {
 

@@ -1,4 +1,4 @@
-#include "tarnwell/style/timing_data.h"
+#include "tarnwell/css/timing_data.h"
 
 #include <algorithm>
 #include <limits>

@@ -1,4 +1,4 @@
-#include "tarnwell/style/css_text.h"
+#include "tarnwell/css/css_text.h"
 
 #include <string_view>
 

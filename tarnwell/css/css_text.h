@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "tarnwell/style/style_types.h"
+#include "tarnwell/css/style_types.h"
 
 // Computed values as text, for scripts that ask for them. Numbers have six decimals.
 namespace tarnwell {

@@ -1,8 +1,8 @@
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 
 #include <gtest/gtest.h>
 
-#include "tarnwell/style/css_text.h"
+#include "tarnwell/css/css_text.h"
 
 namespace tarnwell {
 namespace {

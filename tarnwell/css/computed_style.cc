@@ -1,4 +1,4 @@
-#include "tarnwell/style/computed_style.h"
+#include "tarnwell/css/computed_style.h"
 
 #include <algorithm>
 #include <array>
