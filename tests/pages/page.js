@@ -121,6 +121,11 @@ async function frame(of = shown) {
   }
 }
 
+// Waits until no frame has come for a while, and makes none itself: for pages that have to get there alone.
+async function rest() {
+  for (let count; count !== (count = buffer.readInt32LE(0)); await sleep(100));
+}
+
 // Red, green and blue of the pixel at this point of the window.
 function px(x, y) {
   const at = 8 + (y * RATIO * size.width * RATIO + x * RATIO) * 4;
@@ -175,5 +180,5 @@ async function key(...combinations) {
 }
 
 module.exports = {
-  addon, boot, page, el, t, frame, px, rect, h, tap, drag, type, key, once, until, routeDone, eq, ok, RED, BLUE, WHITE,
+  addon, boot, page, el, t, frame, rest, px, rect, h, tap, drag, type, key, once, until, routeDone, eq, ok, RED, BLUE, WHITE,
 };
