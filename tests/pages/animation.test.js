@@ -10,7 +10,7 @@ test('an element moves, comes to rest and says so', async () => {
   await boot({ width: 200, height: 200 });
   TarnwellGlobal.runtime.registerAnimationCallback(tell);
   TarnwellGlobal.runtime.registerTransitionCallback(tell);
-  const { ctx } = await page(1);
+  const { ctx } = await page();
   ctx.appendStyleSheet(`
     @keyframes slide { to { transform: translateX(100px) } }
     .box { width: 50px; height: 50px; background-color: #f00 }
@@ -36,7 +36,7 @@ test('an element moves, comes to rest and says so', async () => {
 });
 
 test('a busy script stops nothing', async () => {
-  const { ctx } = await page(2);
+  const { ctx } = await page();
   ctx.appendStyleSheet('@keyframes fall { to { transform: translateY(100px) } }');
   heard.length = 0;
   el('view', 'width:50px;height:50px;background-color:#f00;animation:fall .3s linear forwards');
@@ -49,7 +49,7 @@ test('a busy script stops nothing', async () => {
 });
 
 test('pseudo-elements move without a word', async () => {
-  const { ctx } = await page(3);
+  const { ctx } = await page();
   ctx.appendStyleSheet(`
     @keyframes slide { to { transform: translateX(100px) } }
     @keyframes next { to { transform: translateX(100px) } }

@@ -28,11 +28,10 @@ function average(colour, left, top) {
 
 test('pages look as in a browser', async (pages) => {
   await boot({ width: WIDTH, height: HEIGHT });
-  let id = 0;
   for (const [name, elements] of Object.entries(cases)) {
     await pages.test(name, async () => {
       const expected = readPng(fs.readFileSync(path.join(__dirname, 'browser', `${name}.png`)));
-      const { root } = await page(++id);
+      const { root } = await page();
       build([ROOT, ...elements], root);
       await frame();
       const differences = [];

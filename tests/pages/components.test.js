@@ -10,7 +10,7 @@ let shell;
 
 test('a swiper shows the page that the script sets, and others beside it', async () => {
   ({ shell } = await boot({ width: 375, height: 667 }));
-  const { root } = await page(1);
+  const { root } = await page();
   const told = [];
   const w = el('swiper', 'width:200px;height:100px', root, { scrollWithAnimation: false });
   w.onChangeEvent((...values) => told.push(values));
@@ -30,7 +30,7 @@ test('a swiper shows the page that the script sets, and others beside it', async
 });
 
 test('a part of the page becomes a picture', async () => {
-  const { root } = await page(2);
+  const { root } = await page();
   const m = el('snapshot', 'width:40px;height:20px', root);
   const c = el('view', 'width:40px;height:20px;background-color:#f00', m);
   await frame();
@@ -51,7 +51,7 @@ test('a part of the page becomes a picture', async () => {
 });
 
 test('wrappers are as large as what is in them', async () => {
-  const { root } = await page(3);
+  const { root } = await page();
   for (const tag of ['snapshot', 'share-element', 'open-container']) {
     const wrapper = el(tag, '', root);
     const child = el('view', 'width:30px;height:20px;background-color:#f00', wrapper);
@@ -72,7 +72,7 @@ test('wrappers are as large as what is in them', async () => {
 });
 
 test('a sheet is drawn up', async () => {
-  const { root } = await page(4);
+  const { root } = await page();
   const room = el('draggable-sheet', 'width:375px;height:600px', root, { minChildSize: 0.25 });
   el('view', 'height:100%;background-color:#f00', room);
   await frame();
@@ -89,7 +89,7 @@ test('a sheet is drawn up', async () => {
 
 // Pages bind `current` to the change event. A busy script hears of that when a finger has turned further.
 test('a script that repeats what it heard never turns pages back', async () => {
-  const { root } = await page(5);
+  const { root } = await page();
   const told = [];
   let repeats = true;
   const w = el('swiper', 'width:300px;height:100px', root);

@@ -18,7 +18,7 @@ test('200 edits', async () => {
   ].join(';');
 
   // The tree as it should be: each node knows its element, its style and its children.
-  const shown = await page(1);
+  const shown = await page();
   const root = { element: shown.root, children: [], parent: null };
   const nodes = [root];
   const remove = (node) => {
@@ -62,7 +62,7 @@ test('200 edits', async () => {
   };
   const edited = picture();
 
-  await page(2);
+  await page();
   const build = (node, parent) => {
     for (const child of node.children) build(child, el('view', child.style, parent));
   };
@@ -74,7 +74,7 @@ test('200 edits', async () => {
 });
 
 test('what is in a box comes with it, out of a text and into another page', async () => {
-  await page(3);
+  await page();
   const text = el('text'), box = el('view', 'width:30px;height:20px', text);
   await frame();
   const around = el('view', 'padding:5px', null);
@@ -83,14 +83,14 @@ test('what is in a box comes with it, out of a text and into another page', asyn
   await frame();
   eq((await rect(box)).x, 5);
 
-  const { root } = await page(4);
+  const { root } = await page();
   root.appendChild(around);
   await frame();
   eq((await rect(box)).x, 5);
 });
 
 test('words follow the boxes among them', async () => {
-  await page(5);
+  await page();
   const text = el('text'), box = el('view', 'width:10px;height:10px', text);
   t('text', 'MMM', 'color:#f00;background-color:#f00', text);
   await frame();
@@ -101,7 +101,7 @@ test('words follow the boxes among them', async () => {
 });
 
 test('a text follows a box in it that gets fewer lines', async () => {
-  await page(8);
+  await page();
   const text = el('text', 'width:100px');
   const words = t('text', 'words for more lines than one', '', el('view', '', text));
   await frame();
@@ -112,7 +112,7 @@ test('a text follows a box in it that gets fewer lines', async () => {
 });
 
 test('words that leave a text keep what has just come into them', async () => {
-  const { root } = await page(6);
+  const { root } = await page();
   const text = el('text'), words = el('text', '', text), inner = el('text', '', words);
   await frame();
   const box = el('view', 'width:30px;height:20px', inner);
@@ -124,7 +124,7 @@ test('words that leave a text keep what has just come into them', async () => {
 });
 
 test('a box among words has no size while they are not displayed', async () => {
-  await page(7);
+  await page();
   const around = el('view'), box = el('view', 'width:30px;height:20px', el('text', '', around));
   await frame();
   eq((await rect(box)).width, 30);
@@ -135,7 +135,7 @@ test('a box among words has no size while they are not displayed', async () => {
 });
 
 test('an element that comes and goes at once keeps nobody waiting for sizes', async () => {
-  const { ctx } = await page(9);
+  const { ctx } = await page();
   const box = el('view', 'height:10px');
   await frame();
   box.removeChild(el('view', '', box));
@@ -144,7 +144,7 @@ test('an element that comes and goes at once keeps nobody waiting for sizes', as
 });
 
 test('rows have no size while their scroll view is not displayed', async () => {
-  const { ctx } = await page(10);
+  const { ctx } = await page();
   const view = el('scrollview', 'height:50px'), row = el('view', 'height:10px', view);
   await frame();
   view.updateStyle('display:none');

@@ -26,7 +26,7 @@ test.before(async () => {
 });
 
 test('a worklet follows the finger', async () => {
-  const { ctx } = await page(1);
+  const { ctx } = await page();
   const node = el('view', 'width:50px;height:50px;background-color:#f00');
   const x = W.makeMutable(0), mapperId = W.startMapper(ctx.getWindowId(), worklet((windowId, tags) => {
     for (const tag of tags) workletUIModule.updateNodeStyle(tag, `transform:translateX(${jsThis._closure.x.value}px)`);
@@ -42,7 +42,7 @@ test('a worklet follows the finger', async () => {
 });
 
 test('handlers come and change while the page is shown', async () => {
-  await page(2);
+  await page();
   const outer = el('view', 'width:200px;height:100px');
   const inner = el('view', 'width:100px;height:100px;background-color:#f00', outer);
   await frame();
@@ -73,7 +73,7 @@ test('handlers come and change while the page is shown', async () => {
 });
 
 test('scroll views and swipers tell of their own movement', async () => {
-  const { root } = await page(4);
+  const { root } = await page();
   const list = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, minDragDistance: 0 });
   el('view', 'width:200px;height:500px', list);
   const swiper = el('swiper', 'width:200px;height:100px');
@@ -100,7 +100,7 @@ test('scroll views and swipers tell of their own movement', async () => {
 });
 
 test('what is wrong is told', async () => {
-  await page(3);
+  await page();
   const node = el('view', 'width:10px;height:10px');
   const attach = 'attachGestureHandler expects 4 argument', native = 'attachNativeViewGestureHandler expects 4 argument';
   assert.throws(() => gestures.attachGestureHandler(1, 0, {}), { message: attach });

@@ -22,7 +22,7 @@ function field(style, attributes, names = ['change', 'show', 'complete', 'confir
 }
 
 test('letters, a limit, and a value of the script', async () => {
-  const { root } = await page(1);
+  const { root } = await page();
   const { input, take } = field('width:200px', { maxLength: 3 }, ['change', 'set']);
   root.appendChild(input);
   input.focus(); // In the tick of the append.
@@ -38,7 +38,7 @@ test('letters, a limit, and a value of the script', async () => {
 });
 
 test('a script that writes back what it hears loses no letters', async () => {
-  const { root } = await page(2);
+  const { root } = await page();
   const { input } = field('width:200px', { maxLength: -1 }, []);
   let last = '';
   input.onKeyboardValueChange((value) => {
@@ -86,7 +86,7 @@ test('a script that writes back what it hears loses no letters', async () => {
 });
 
 test('taps move the focus; enter confirms', async () => {
-  const { root } = await page(3);
+  const { root } = await page();
   const heard = [];
   const [a, b] = ['a', 'b'].map((id) => {
     const one = field('width:200px', {}, []);
@@ -112,7 +112,7 @@ test('taps move the focus; enter confirms', async () => {
 });
 
 test('a selection is replaced', async () => {
-  const { root } = await page(4);
+  const { root } = await page();
   const { input, take } = field('width:200px', { value: 'hello', selectionStart: 1, selectionEnd: 3 },
     ['change', 'selection']);
   root.appendChild(input);
@@ -126,7 +126,7 @@ test('a selection is replaced', async () => {
 });
 
 test('what is copied is pasted, in the order of the keys', async () => {
-  const { root } = await page(7);
+  const { root } = await page();
   const { input, take } = field('width:200px', { value: 'hXlo' }, ['change']);
   root.appendChild(input);
   input.focus();
@@ -146,7 +146,7 @@ test('what is copied is pasted, in the order of the keys', async () => {
 });
 
 test('a line is as high as it says, and letters that are higher are whole', async () => {
-  const { root } = await page(31);
+  const { root } = await page();
   const letters = (style) => el('input', `font-family:"Noto Sans";font-size:16px;${style}`, root, { value: 'ggg' });
   const fields = [letters('line-height:20px'), letters('margin-top:20px;line-height:normal')];
   await frame();
@@ -156,7 +156,7 @@ test('a line is as high as it says, and letters that are higher are whole', asyn
 });
 
 test('a password shows a dot for each character', async () => {
-  const { root } = await page(8);
+  const { root } = await page();
   const [row] = ['a👍', 'bc'].map((value) => {
     const { input } = field('width:200px', { value, password: true }, []);
     root.appendChild(input);
@@ -176,7 +176,7 @@ test('a password shows a dot for each character', async () => {
 });
 
 test('a column rests on a row', async () => {
-  const { root } = await page(9);
+  const { root } = await page();
   const column = el('picker-view-column', 'width:100px;height:250px', null);
   const heard = [];
   column.setIndicatorStyle('height:50px');
@@ -193,7 +193,7 @@ test('a column rests on a row', async () => {
 });
 
 test('fields of many lines grow with their text', async () => {
-  const { root } = await page(5);
+  const { root } = await page();
   const { input, take } = field('width:50px', { maxLines: true, autoHeight: true }, ['line', 'change']);
   root.appendChild(input);
   input.focus();
@@ -212,7 +212,7 @@ test('fields of many lines grow with their text', async () => {
 });
 
 test('text begins inside the padding, in the corners is the page', async () => {
-  const { root } = await page(6);
+  const { root } = await page();
   const { input } = field('width:200px;border-radius:10px;padding:5px 20px;background-color:#eee',
     { value: '■■' }, []);
   root.appendChild(input);

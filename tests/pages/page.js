@@ -2,7 +2,7 @@
 // touches them. `boot` comes first, once in a file; elements go into the page that was opened last.
 //
 //   test('a red box', async () => {
-//     await page(1);
+//     await page();
 //     el('view', 'width:100px;height:100px;background-color:#f00');
 //     await frame();
 //     eq(px(50, 50), RED);
@@ -26,6 +26,7 @@ const addon = path.join(process.env.BIN, 'tarnwell.node');
 
 let shell, size, buffer, shown;
 const routes = []; // The ids of finished routes, until somebody has waited for them.
+let last_page = 1e6; // Beyond those that tests number themselves.
 
 // An open window keeps the process alive.
 after(() => shell?.destroyWindow(WINDOW));
@@ -76,9 +77,9 @@ async function routeDone(id) {
   routes.splice(0, routes.indexOf(id) + 1);
 }
 
-// A fresh page, white, shown and ready for touches. `open` tells the host's shell to go there; the
-// answer is the id of the route, if it isn't a launch.
-async function page(id, open = () => shell.notifyAppLaunch(WINDOW, id, { backgroundColorContent: '#fff' })) {
+// A fresh page, white, shown and ready for touches. Who wants to name it gives it an id. `open` tells the
+// host's shell to go there; the answer is the id of the route, if it isn't a launch.
+async function page(id = ++last_page, open = () => shell.notifyAppLaunch(WINDOW, id, { backgroundColorContent: '#fff' })) {
   const ctx = new TarnwellGlobal.PageContext(id, WINDOW);
   const route = open() ?? 0;
   const root = ctx.createElement('empty', 'view');

@@ -49,7 +49,7 @@ test('the first frame has a red box on the colour of the page', async () => {
 });
 
 test('pixels follow changes', async () => {
-  const { root } = await page(4);
+  const { root } = await page();
   const box = el('view', 'width:100px;height:100px;background-color:#f00');
   await frame();
   eq([px(50, 50), px(150, 50)], [RED, WHITE]);
@@ -68,7 +68,7 @@ test('pixels follow changes', async () => {
 test('touches know their element and their place', async () => {
   const seen = [];
   TarnwellGlobal.runtime.registerTouchCallback((event) => seen.push(event));
-  const { root } = await page(5);
+  const { root } = await page();
   const box = el('view', 'width:100px;height:60px;margin:10px 0 0 20px');
   await frame();
   await tap(30, 20);
@@ -86,7 +86,7 @@ test('touches know their element and their place', async () => {
 });
 
 test('words and pseudo-elements are touched as the element around them', async () => {
-  const { ctx } = await page(9);
+  const { ctx } = await page();
   ctx.appendStyleSheet('.b::before{content:"";display:block;width:50px;height:20px;margin-left:30px}');
   const seen = [];
   TarnwellGlobal.runtime.registerTouchCallback((event) => seen.push(event));
@@ -103,7 +103,7 @@ test('words and pseudo-elements are touched as the element around them', async (
 });
 
 test('goes to a page and back', async () => {
-  const first = await page(6);
+  const first = await page();
   el('view', 'width:100px;height:100px;background-color:#f00');
   await frame();
   await page(7, () => {
@@ -121,7 +121,7 @@ test('goes to a page and back', async () => {
 });
 
 test('boxes stand where their classes put them', async () => {
-  const { ctx } = await page(15);
+  const { ctx } = await page();
   ctx.appendStyleSheet(`
     .a { width: 100px; height: 60px; margin: 10px 0 0 20px; background-color: #f00 }
     .b { width: 50%; height: 40px; background-color: #00f }`);
@@ -135,7 +135,7 @@ test('boxes stand where their classes put them', async () => {
 });
 
 test('round corners cut off what is inside', async () => {
-  await page(16);
+  await page();
   const round = el('view', 'width:100px;height:100px;overflow:hidden;border-radius:50px');
   el('view', 'width:100px;height:100px;background-color:#f00', round);
   await frame();
@@ -146,7 +146,7 @@ test('round corners cut off what is inside', async () => {
 });
 
 test('what a box does to the things behind it fades with the box', async () => {
-  await page(18);
+  await page();
   const pane = el('view', 'width:20px;height:20px;backdrop-filter:invert(1);opacity:0');
   const seen = [];
   for (const opacity of [0, 0.5, 1]) {
@@ -158,14 +158,14 @@ test('what a box does to the things behind it fades with the box', async () => {
 });
 
 test('rows of broken heights touch, also when they are moved', async () => {
-  await page(17);
+  await page();
   for (let i = 0; i < 10; i++) el('view', 'width:100px;height:33.2px;background-color:#f00;transform:translateX(5px)');
   await frame();
   for (let y = 0; y < 330; y += 0.5) eq([y, px(50, y)], [y, RED]);
 });
 
 test('words that take no touches', async () => {
-  await page(60);
+  await page();
   const below = el('view', 'position:absolute;left:0;top:0;width:200px;height:100px');
   const above = t('text', 'Look through me '.repeat(9), 'position:absolute;left:0;top:0;width:200px;height:100px;pointer-events:none');
   const hit = () => seen.splice(0).map((event) => event.target)[0];

@@ -10,7 +10,7 @@ const fill = (parent, count) => Array.from({ length: count }, (_, i) =>
   el('view', `width:200px;height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, parent));
 
 test('rows follow scripts and the finger', async () => {
-  const { root } = await page(1);
+  const { root } = await page();
   const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, minDragDistance: 0 });
   const rows = fill(s, 10), calls = [];
   s.scrollIntoView(rows[5]);
@@ -30,7 +30,7 @@ test('rows follow scripts and the finger', async () => {
 });
 
 test('rows follow the finger when their view is turned round', async () => {
-  const { root } = await page(9);
+  const { root } = await page();
   for (const [transform, to] of [['scaleY(-1)', [100, 150]], ['rotate(90deg)', [150, 100]], ['scale(0.5)', [100, 50]]]) {
     const s = el('scrollview', `width:200px;height:200px;transform:${transform}`, root, { scrollY: true, minDragDistance: 0 });
     fill(s, 10);
@@ -42,7 +42,7 @@ test('rows follow the finger when their view is turned round', async () => {
 });
 
 test('a script that repeats what it heard neither holds the finger nor goes on for ever', async () => {
-  const { root } = await page(10);
+  const { root } = await page();
   const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, minDragDistance: 0 }), calls = [];
   const [first] = fill(s, 30);
   await frame();
@@ -65,7 +65,7 @@ test('a script that repeats what it heard neither holds the finger nor goes on f
 });
 
 test('half of it stays half of it', async () => {
-  await page(11);
+  await page();
   const both = el('view', 'height:200px');
   const s = el('scrollview', 'flex:1', both, { scrollY: true });
   const half = el('view', 'height:50%', s), below = el('view', '', both);
@@ -77,13 +77,13 @@ test('half of it stays half of it', async () => {
 });
 
 test('what is in a hidden one says that it has no place', async () => {
-  await page(13);
+  await page();
   const row = el('view', 'height:50px', el('scrollview', 'display:none', undefined, { scrollY: true }));
   eq((await once((answer) => row.getBoundingClientRect(answer))).height, 0);
 });
 
 test('rows that are taken out below what is seen were never in sight', async () => {
-  await page(14);
+  await page();
   const s = el('scrollview', 'height:100px', undefined, { scrollY: true }), told = [];
   const rows = fill(s, 12);
   for (const row of [0, 11]) {
@@ -97,7 +97,7 @@ test('rows that are taken out below what is seen were never in sight', async () 
 });
 
 test('scripts move it, and hear of its ends', async () => {
-  const { root } = await page(6);
+  const { root } = await page();
   for (const type of ['default', 'list']) {
     const s = el('scrollview', 'width:200px;height:200px', null, { scrollY: true, type });
     const rows = fill(s, 30), told = [];
@@ -127,7 +127,7 @@ test('scripts move it, and hear of its ends', async () => {
 });
 
 test('what one reads stays, however many rows come before it', async () => {
-  const { root } = await page(7);
+  const { root } = await page();
   for (const type of ['default', 'list']) {
     const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type });
     const rows = fill(s, 30);
@@ -142,7 +142,7 @@ test('what one reads stays, however many rows come before it', async () => {
 });
 
 test('each brick of a masonry grid goes to the shortest column', async () => {
-  const { root } = await page(11);
+  const { root } = await page();
   const s = el('scrollview', 'width:300px;height:400px', null, { type: 'custom', scrollY: true });
   const grid = el('gridview', '', s, { type: 'masonry', crossAxisCount: 3 });
   const heights = [30, 45, 60, 75, 30, 45, 60, 75, 30];
@@ -158,7 +158,7 @@ test('each brick of a masonry grid goes to the shortest column', async () => {
 });
 
 test('a view can move into what was its row', async () => {
-  const { root } = await page(12);
+  const { root } = await page();
   const s = el('scrollview', 'width:100px;height:100px;background-color:#f00', root, { scrollY: true });
   const row = el('view', '', s);
   await frame();
@@ -170,7 +170,7 @@ test('a view can move into what was its row', async () => {
 });
 
 test('builders are asked for what is near', async () => {
-  const { root } = await page(2);
+  const { root } = await page();
   // The functions count if they are there when the builder comes into the page.
   for (const late of [false, true]) {
     const built = [], gone = [];
@@ -193,7 +193,7 @@ test('builders are asked for what is near', async () => {
 });
 
 test('builders get back what they have disposed of', async () => {
-  const { root } = await page(8);
+  const { root } = await page();
   const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type: 'custom', cacheExtent: 0 });
   const b = el('listbuilder', '', null, { childCount: 100, childHeight: 50 }), items = [], built = [];
   b.onBuildChild((i) => {
@@ -218,7 +218,7 @@ test('builders get back what they have disposed of', async () => {
 });
 
 test('pulling down shows the header and refreshes', async () => {
-  const { ctx, root } = await page(4);
+  const { ctx, root } = await page();
   const s = el('scrollview', 'width:200px;height:300px', null, { scrollY: true, refresherEnabled: true, minDragDistance: 0 });
   el('view', 'width:200px;height:300px;background-color:#f00', s);
   const header = el('view', 'width:100%;height:60px;background-color:#fff', null);
@@ -248,7 +248,7 @@ test('pulling down shows the header and refreshes', async () => {
 });
 
 test('nonsense in attributes harms nothing', async () => {
-  const { root } = await page(5);
+  const { root } = await page();
   const cycle = [];
   cycle.push(cycle);
   const attributes = ['type', 'scrollX', 'scrollY', 'scrollTop', 'scrollLeft', 'scrollIntoViewOffset', 'cacheExtent',
@@ -276,7 +276,7 @@ test('nonsense in attributes harms nothing', async () => {
 });
 
 test('a long list shows at once, anywhere', async () => {
-  const { root } = await page(3);
+  const { root } = await page();
   const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, type: 'list' });
   fill(s, 1000);
   root.appendChild(s);

@@ -25,7 +25,7 @@ test('speed', async () => {
   let told;
   row(`window and first frame of ${NODES} nodes with text`, await passed(async () => {
     told = await boot({ width: 375, height: 667 });
-    await page(1);
+    await page();
     fill(NODES);
     await frame();
   }), 'ms');
@@ -79,7 +79,7 @@ test('speed', async () => {
 
   const memory = [];
   for (let i = 0; i < 50; i++) {
-    await page(100 + i);
+    await page();
     fill(200);
     await frame();
     global.gc?.(); // Else it is the collector that is measured.
@@ -90,7 +90,7 @@ test('speed', async () => {
 });
 
 test('scripts', async () => {
-  const { ctx, root } = await page(200);
+  const { ctx, root } = await page();
   const nanoseconds = (call) => {
     const times = [];
     for (let round = 0; round < 20; round++) {
@@ -128,7 +128,7 @@ test('worklets', async () => {
   W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
 
   for (const mappers of [100, 1000]) {
-    const { ctx } = await page(300 + mappers);
+    const { ctx } = await page();
     const x = W.makeMutable(0);
     const move = worklet((windowId, tags) => {
       workletUIModule.updateNodeStyle(tags[0], `transform:translateX(${jsThis._closure.x.value}px)`);

@@ -12,7 +12,7 @@ const fill = (parent, count) => {
 };
 
 test('headers stick as long as their section is seen', async () => {
-  const { root } = await page(1);
+  const { root } = await page();
   const view = el('scrollview', 'width:200px;height:400px', root, { scrollY: true, type: 'custom' });
   const told = [];
   const headers = [0, 1].map((number) => {
@@ -41,7 +41,7 @@ test('headers stick as long as their section is seen', async () => {
 });
 
 test('a header scrolls away before the list below it', async () => {
-  const { root } = await page(2);
+  const { root } = await page();
   const view = el('scrollview', 'width:200px;height:400px', root, { scrollY: true, type: 'nested', minDragDistance: 0 });
   el('view', 'height:100px;background-color:green', el('nestedscrollheader', '', view));
   const list = el('scrollview', 'width:100%;height:100%', el('nestedscrollbody', '', view),
@@ -57,7 +57,7 @@ test('a header scrolls away before the list below it', async () => {
 });
 
 test('a list goes on where its sheet ends', async () => {
-  const { root } = await page(3);
+  const { root } = await page();
   const sheet = el('draggable-sheet', 'width:375px;height:600px', root);
   const list = el('scrollview', 'height:100%', sheet,
     { scrollY: true, associativeContainer: 'draggable-sheet', minDragDistance: 0 });

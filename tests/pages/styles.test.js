@@ -25,7 +25,7 @@ test.before(async () => {
 });
 
 test('a compiled stylesheet belongs to its scope', async () => {
-  const { ctx } = await page(1);
+  const { ctx } = await page();
   const group = ctx.createStyleSheetIndexGroup();
   ctx.appendStyleSheetIndex('/app/index', group);
   const sheets = ctx.preCompileStyleSheets([7, { path: 'pages/a', groupId: group, prefix: '/app/' }]);
@@ -55,8 +55,8 @@ test('a compiled stylesheet belongs to its scope', async () => {
 });
 
 test('stylesheets are told by numbers of any size, also where a text is expected', async () => {
-  for (const [id, scope] of [[2, 2 ** 24 + 1], [4, -1]]) { // The first is no float.
-    const { ctx } = await page(id);
+  for (const scope of [2 ** 24 + 1, -1]) { // The first is no float.
+    const { ctx } = await page();
     ctx.appendStyleSheets([{ scopeId: scope, content: '.box{background-color:#f00}' }]);
     const group = ctx.createStyleSheetIndexGroup();
     ctx.appendStyleSheetIndex('/app/index', group);
@@ -70,7 +70,7 @@ test('stylesheets are told by numbers of any size, also where a text is expected
 });
 
 test('what has no box has a style without one', async () => {
-  const { ctx } = await page(3);
+  const { ctx } = await page();
   const text = el('text'), span = el('text', 'color:red', text);
   await frame();
   const styles = await Promise.all([text, span].map((element) =>

@@ -124,7 +124,7 @@ test('worklets write and are heard', async () => {
 });
 
 test('a worklet moves an element', async () => {
-  const { ctx } = await page(1);
+  const { ctx } = await page();
   const box = el('view', 'width:50px;height:50px;background-color:#f00');
   await frame();
   const x = W.makeMutable(0);
@@ -151,7 +151,7 @@ test('a worklet moves an element', async () => {
 });
 
 test('a worklet makes a picture of a snapshot, by its tag alone', async () => {
-  const { ctx } = await page(2);
+  const { ctx } = await page();
   const large = el('view', 'width:10px;height:10px;transform-origin:0 0;transform:scale(10)');
   const snapshot = el('snapshot', 'width:10px;height:10px', large);
   const halves = el('view', 'width:10px;height:10px;flex-direction:row', snapshot);
@@ -223,7 +223,7 @@ test('a promise that nobody handles is an error', async () => {
 
 // 60 times a second, whatever the page does. The document hears of it later.
 test('a busy page stops no worklet', async () => {
-  const { ctx } = await page(5);
+  const { ctx } = await page();
   const { buffer } = renderer;
   ctx.appendStyleSheet('.red{background-color:#f00} .blue{background-color:#00f}');
   const box = el('view', 'width:10px;height:10px');
@@ -265,7 +265,7 @@ test('a busy page stops no worklet', async () => {
 });
 
 test('random calls in a worklet', async () => {
-  const { ctx } = await page(3);
+  const { ctx } = await page();
   const box = el('view', 'width:10px');
   box.addAnimatedStyle({ mapperId: W.startMapper(ctx.getWindowId(), worklet(() => {}), [], []), initialStyle: '' });
   await frame();

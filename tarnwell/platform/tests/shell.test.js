@@ -10,6 +10,7 @@ test('ends', async () => {
     ['', 0],
     [ready('shell.destroyWindow(1)'), 0],
     [ready('const timer = keep_drawing(show(1, () => { clearInterval(timer); shell.destroyWindow(1); }))'), 0],
+    [ready('const timer = keep_drawing(show(1)); setTimeout(() => { shell.destroyWindow(1); clearInterval(timer); }, 50)'), 0],
     [ready('keep_drawing(show(1, () => process.exit(3)))'), 3],
     [ready("keep_drawing(show(1)); setTimeout(() => { throw new Error('on purpose'); }, 20)"), 1],
     ['open(1); process.exit(3)', 3],

@@ -1,0 +1,89 @@
+// What boxes are filled with, and what cuts them: images, gradients, shadows, masks.
+'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
+const { test, before } = require('node:test');
+const { boot, page, el, frame, px, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+
+// 100 by 50, the left half red, the right one blue.
+const URL = `data:image/png;base64,${fs.readFileSync(path.join(__dirname, 'half.png')).toString('base64')}`;
+
+before(() => boot({ width: 375, height: 667 }));
+
+test('backgrounds are placed and repeated without seams', async () => {
+  await page();
+  const style = `width:150px;height:60px;background-image:url(${URL});`;
+  el('view', `${style}background-repeat:no-repeat;background-size:60px 30px;background-position:right 10px bottom 0`);
+  el('view', `${style}background-size:7.5px 7.5px`);
+  el('view', `${style}background-color:#0f0;background-size:contain;background-repeat:no-repeat`);
+  el('view', `${style}background-repeat:repeat-y;background-size:60px 30px`);
+  await until(() => String(px(100, 45)) === String(RED), () => `still ${px(100, 45)}`);
+  await frame();
+  eq([px(79, 45), px(81, 45), px(139, 45), px(141, 45), px(100, 29)], [WHITE, RED, BLUE, WHITE, WHITE]);
+  for (let x = 0; x < 150; x++) {
+    for (let y = 60; y < 120; y++) ok(px(x, y)[1] === 0, `the ground shows at ${x}, ${y}: ${px(x, y)}`);
+  }
+  eq([px(10, 150), px(110, 150), px(130, 150)], [RED, BLUE, [0, 255, 0]]);
+  eq([px(0, 190), px(59, 225)], [RED, BLUE]);
+});
+
+test('a background may begin before its box', async () => {
+  await page();
+  el('view', `width:30px;height:10px;background:url(${URL}) no-repeat;background-size:20px 10px;` +
+    'background-position:-100% 0');
+  await until(() => String(px(5, 5)) === String(BLUE), () => `still ${px(5, 5)}`);
+  eq([px(0, 5), px(9, 5), px(11, 5), px(25, 5)], [BLUE, BLUE, WHITE, WHITE]);
+});
+
+test('a gradient lies where its percentages and sums say, also outside of its box', async () => {
+  await page();
+  const stripes = 'width:30px;height:10px;background:linear-gradient(90deg,#f00 50%,#00f 50%) no-repeat';
+  for (const place of ['left -50%', 'left calc(100% - 5px)', 'right -50%']) el('view', `${stripes} ${place} top 0/20px 10px`);
+  el('view', 'height:10px;background:linear-gradient(#f00,#f00) 1e30px 0/20px 10px');
+  await frame();
+  const row = (y) => [2, 7, 12, 17, 27].map((x) => px(x, y));
+  eq(row(5), [RED, BLUE, BLUE, WHITE, WHITE]);
+  eq(row(15), [WHITE, RED, RED, BLUE, WHITE]);
+  eq(row(25), [WHITE, WHITE, WHITE, RED, BLUE]);
+  eq(px(50, 35), RED);
+});
+
+test('a turned gradient has soft edges, also where it is smaller than its box', async () => {
+  await page();
+  el('view', 'width:100px;height:40px;transform:rotate(5deg);background:linear-gradient(#000,#000) no-repeat 50% 50%/80px 20px');
+  await frame();
+  const greys = Array.from({ length: 60 }, (_, i) => px(i + 20, 11)[0]).filter((value) => value > 40 && value < 215);
+  ok(greys.length > 0);
+});
+
+test('no thin lines around round boxes', async () => {
+  await page();
+  el('view', 'position:absolute;left:60px;top:10px;width:40px;height:40px;border-radius:50%;' +
+    'background-color:#00f;box-shadow:0 0 0 4px #00f');
+  el('view', 'width:40px;height:40px;background-color:#00f;border:4px solid #fff;border-radius:50%');
+  await frame();
+  eq(px(20, 20), BLUE);
+  for (let x = 0; x < 40; x++) {
+    for (let y = 0; y < 40; y++) {
+      const distance = Math.hypot(x - 20, y - 20);
+      if (distance > 18) eq(px(x, y), WHITE);
+      if (distance < 22) eq(px(x + 60, y + 10), BLUE);
+    }
+  }
+});
+
+test('a mask shows what its picture covers, and nothing without one', async () => {
+  await page();
+  const box = 'width:60px;height:60px;background-color:#f00;';
+  const tile = `mask-image:url(${URL});mask-size:20px 10px;mask-repeat:no-repeat`;
+  const masked = el('view', box + tile);
+  el('view', 'position:absolute;left:70px;width:10px;height:10px;background-color:#00f', masked);
+  const missing = el('view', `${box}mask-image:url(images/none.png)`);
+  await until(() => String(px(5, 5)) === String(RED), () => `still ${px(5, 5)}`);
+  await frame();
+  eq([px(5, 5), px(25, 5), px(5, 15), px(75, 5), px(30, 90)], [RED, WHITE, WHITE, WHITE, WHITE]);
+  missing.updateStyle('mask-image:none');
+  masked.updateStyle('width:90px;mask-repeat:repeat');
+  await frame();
+  eq([px(75, 5), px(85, 5), px(30, 90)], [BLUE, RED, RED]);
+});

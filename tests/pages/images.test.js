@@ -1,0 +1,256 @@
+// Images from everywhere, in all sizes.
+'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
+const { test, before } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { boot, page, el, frame, px, rect, h, once, until, eq, RED, BLUE, WHITE } = require('./page.js');
+
+// 100 by 50, the left half red, the right one blue.
+const BYTES = fs.readFileSync(path.join(__dirname, 'half.png'));
+const URL = `data:image/png;base64,${BYTES.toString('base64')}`;
+
+const events = [];       // [element, name, detail]
+const requests = [];     // Of the network, while they are open.
+let all_requests = 0, most_requests = 0;
+let files = 0;           // Asked of the host.
+
+let frames;              // How many the window has drawn.
+
+before(async () => {
+  const { buffer } = await boot({
+    width: 375, height: 667,
+    prepare: (shell) => {
+      shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
+        files++;
+        setImmediate(() => shell.notifyResourceLoad(request_id, path.endsWith('half.png') ? BYTES : Buffer.alloc(0)));
+      });
+      shell.setHttpRequestCallback((request) => {
+        requests.push(request);
+        most_requests = Math.max(most_requests, requests.length);
+        // The first nine are answered when all of them are there, and a tenth has had time to come.
+        if (++all_requests < 9) return;
+        for (const open of all_requests === 9 ? requests : [request]) {
+          setTimeout(() => {
+            requests.splice(requests.indexOf(open), 1);
+            shell.notifyHttpRequestComplete(open.request_id, 0, 200, {}, BYTES);
+          }, 30);
+        }
+      });
+    },
+  });
+  frames = () => buffer.readInt32LE(0);
+  TarnwellGlobal.runtime.registerTriggerEventCallback((element, name, detail) => events.push([element, name, detail]));
+});
+
+const heard = (element) => events.filter(([of]) => of === element).map(([, name, detail]) => [name, detail]);
+const told = (count) => until(() => events.length >= count, () => `only ${events.length} events`);
+const fresh = () => {
+  events.length = 0;
+  return page();
+};
+
+test('an image from the host; one that is missing', async () => {
+  await fresh();
+  const image = el('image', 'width:100px;height:50px', undefined, { src: 'images/half.png' });
+  const missing = el('image', 'width:100px;height:50px', undefined, { src: 'images/none.png' });
+  await told(2);
+  await frame();
+  eq(heard(image), [['load', { width: 100, height: 50 }]]);
+  eq(heard(missing), [['error', { errMsg: 'load images/none.png fail' }]]);
+  eq([px(1, 1), px(49, 48), px(51, 1), px(99, 49)], [RED, RED, BLUE, BLUE]);
+  eq([px(100, 1), px(50, 60)], [WHITE, WHITE]);
+});
+
+test('an image whose source comes after it was put into the page', async () => {
+  const { root } = await fresh();
+  const image = el('image', 'width:100px;height:50px');
+  image.setAttribute('src', URL);
+  await told(1);
+  await frame();
+  eq([px(1, 1), px(99, 49)], [RED, BLUE]);
+  // Out of the page and back, with another one.
+  root.removeChild(image);
+  await frame();
+  image.setAttribute('src', 'images/none.png');
+  root.appendChild(image);
+  await told(2);
+  eq(heard(image)[1], ['error', { errMsg: 'load images/none.png fail' }]);
+});
+
+test('rows that a list brings show images that are known already', async () => {
+  const { root } = await fresh();
+  const list = el('scrollview', 'height:100px', root, { scrollY: true, type: 'list' });
+  for (let i = 0; i < 40; i++) {
+    const row = el('view', 'height:50px;flex-direction:row', list);
+    el('image', 'width:100px;height:50px', row, { src: URL });
+    el('view', `width:100px;height:50px;background-image:url(${URL})`, row);
+  }
+  await told(1);
+  for (const scrollTop of [0, 1500]) {
+    list.setAttribute('scrollTop', scrollTop);
+    await frame();
+    for (const y of [25, 75]) eq([px(10, y), px(90, y), px(110, y), px(190, y)], [RED, BLUE, RED, BLUE]);
+  }
+});
+
+test('twelve images of the network, nine at a time', async () => {
+  await fresh();
+  for (let i = 0; i < 12; i++) {
+    el('image', 'width:100px;height:50px', undefined, { src: `http://host/${i}.png` });
+  }
+  await told(12);
+  await frame();
+  eq(most_requests, 9);
+  for (let i = 0; i < 12; i++) eq([px(10, 50 * i + 25), px(90, 50 * i + 25)], [RED, BLUE]);
+});
+
+test('one URL is loaded once, wherever it is shown', async () => {
+  await fresh();
+  const before = files;
+  for (let i = 0; i < 3; i++) el('image', 'width:100px;height:50px', undefined, { src: 'once/half.png' });
+  el('view', 'width:100px;height:50px;background-image:url(once/half.png)');
+  el('view', 'width:100px;height:50px;background-color:#00f;mask-image:url(once/half.png)');
+  await told(3);
+  await frame();
+  eq(files - before, 1);
+  eq(events.map(([, name]) => name), ['load', 'load', 'load']);
+  for (let i = 0; i < 4; i++) eq([px(10, 50 * i + 25), px(90, 50 * i + 25)], [RED, BLUE]);
+  eq([px(10, 225), px(90, 225)], [BLUE, BLUE]);
+});
+
+test('modes fit the picture into the content box', async () => {
+  // Left, top, right and bottom in a content box of 80 by 80 that begins at 10, 0.
+  const modes = {
+    scaleToFill: [0, 0, 80, 80], aspectFit: [0, 20, 80, 60], aspectFill: [0, 0, 80, 80],
+    widthFix: [0, 0, 80, 40], center: [0, 15, 80, 65], 'bottom right': [0, 15, 80, 65],
+  };
+  await fresh();
+  for (const mode of Object.keys(modes)) {
+    el('image', 'width:100px;height:80px;padding:0 10px', undefined, { src: URL, mode });
+  }
+  await told(6);
+  await frame();
+  Object.values(modes).forEach(([left, top, right, bottom], i) => {
+    const y = 80 * i;
+    const middle = y + (top + bottom) / 2;
+    eq([px(left + 9, middle), px(left + 11, middle), px(right + 8, middle), px(right + 11, middle)],
+      [WHITE, RED, BLUE, WHITE], Object.keys(modes)[i]);
+    if (top) eq([px(20, y + top - 2), px(20, y + top + 1)], [WHITE, RED]);
+    if (bottom < 80) eq([px(20, y + bottom - 2), px(20, y + bottom + 1)], [RED, WHITE]);
+  });
+});
+
+test('a picture has the round corners of its box', async () => {
+  await fresh();
+  const round = el('image', 'width:60px;height:60px;border-radius:50%', undefined, { src: URL });
+  el('image', 'width:60px;height:60px;border-radius:20px;padding:10px', undefined, { src: URL });
+  await told(2);
+  await frame();
+  eq([px(4, 4), px(2, 30), px(35, 2), px(56, 56)], [WHITE, RED, BLUE, WHITE]);
+  eq([px(10, 70), px(10, 90), px(20, 70), px(49, 109)], [WHITE, RED, RED, WHITE]);
+  round.updateStyle('border-radius:0');
+  await frame();
+  eq(px(1, 1), RED);
+  round.updateStyle('padding:10px');
+  await frame();
+  eq([px(1, 1), px(11, 11)], [WHITE, RED]);
+});
+
+test('a side that follows the picture', async () => {
+  await fresh();
+  const wide = el('image', 'width:200px', undefined, { src: URL, mode: 'widthFix' });
+  const high = el('image', 'height:20px;align-self:flex-start', undefined, { src: URL, mode: 'heightFix' });
+  await told(2);
+  await frame();
+  eq(await h(wide), 100);
+  eq(await h(high), 20);
+  eq([px(39, 110), px(41, 110)], [BLUE, WHITE]);
+  wide.setAttribute('src', '');
+  eq(await h(wide), 0);
+});
+
+test('stylesheets free the side that follows the picture; a menu asks where it is', async () => {
+  const { ctx } = await fresh();
+  ctx.appendStyleSheet('.p{width:200px;height:20px}' +
+    '.__zt_image_width_auto__{width:auto}.__zt_image_height_auto__{height:auto}');
+  const row = el('view', 'align-items:flex-start;padding:10px');
+  const image = (mode) => {
+    const element = el('image', '', row, { src: URL });
+    element.setClass('p');
+    element.setAttribute('mode', mode); // Adds a class.
+    return element;
+  };
+  const high = image('heightFix'), wide = image('widthFix');
+  high.setAttribute('showMenuByLongpress', true);
+  eq(high.getImageLoadInfo(), { loaded: false });
+  await told(2);
+  await frame();
+  eq([await rect(high), await rect(wide)].map(({ width, height }) => [width, height]), [[40, 20], [200, 100]]);
+  eq(high.getImageLoadInfo(), { loaded: true, actualWidth: 100, actualHeight: 50, x: 10, y: 10, width: 40, height: 20 });
+  eq(wide.getImageLoadInfo(), { loaded: true, actualWidth: 100, actualHeight: 50, x: 0, y: 0, width: 0, height: 0 });
+  high.setAttribute('mode', 'scaleToFill');
+  await frame();
+  eq((await rect(high)).width, 200);
+});
+
+test('an animation shows the same frame everywhere, and stops after its rounds', async () => {
+  await fresh();
+  const gif = `data:image/gif;base64,${fs.readFileSync(path.join(__dirname, 'colours.gif')).toString('base64')}`;
+  for (let i = 0; i < 2; i++) el('image', 'width:20px;height:20px', undefined, { src: gif });
+  el('view', `width:20px;height:20px;background-image:url(${gif})`);
+  await told(2);
+  const colours = [];
+  // Each is shown for 100 ms; a second without a new one is the end.
+  for (let changed = Date.now(); Date.now() - changed < 1000; await new Promise((next) => setTimeout(next, 5))) {
+    const [first, second, third] = [px(5, 5), px(5, 25), px(5, 45)].map(String);
+    if (first !== second || first !== third) continue; // While the buffer is being written.
+    if (first === colours.at(-1)) continue;
+    colours.push(first);
+    changed = Date.now();
+  }
+  const round = ['255,0,0', '0,255,0', '0,0,255', '255,255,0'];
+  eq(colours.filter((colour) => colour !== '255,255,255'), [...round, ...round]);
+});
+
+test('an SVG is sharp in every size, whatever its name says', async () => {
+  await fresh();
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 4 4"><path fill="red" d="M0 0h2v4h-2z"/></svg>';
+  const url = `data:image/svg+xml,${encodeURIComponent(svg)}`;
+  el('image', 'width:100px;height:100px', undefined, { src: url });
+  el('image', 'width:40px;height:40px', undefined, { src: url });
+  await told(2);
+  await until(() => String(px(49, 50)) === String(RED) && String(px(50, 50)) === String(WHITE) &&
+      String(px(19, 120)) === String(RED) && String(px(20, 120)) === String(WHITE),
+  () => `soft edges: ${[px(49, 50), px(50, 50), px(19, 120), px(20, 120)].join(' | ')}`);
+  // Then nothing is drawn any more.
+  await frame();
+  await sleep(100);
+  const drawn = frames();
+  await sleep(200);
+  eq(frames(), drawn);
+});
+
+test('nonsense is an error and harms nobody', async () => {
+  await fresh();
+  const header = Buffer.from(BYTES); // 65,536 by 65,536 pixels, it says.
+  header.writeUInt32BE(65536, 16);
+  header.writeUInt32BE(65536, 20);
+  const crc = require('node:zlib').crc32?.(header.subarray(12, 29));
+  if (crc !== undefined) header.writeUInt32BE(crc, 29);
+  let nested = '<rect width="9" height="9" fill="red"/>';
+  for (let i = 0; i < 30; i++) {
+    nested = `<mask id="m${i}">${nested}</mask><g mask="url(#m${i})"><rect width="9" height="9" mask="url(#m${i})"/></g>`;
+  }
+  const bad = [
+    `data:image/png;base64,${header.toString('base64')}`, 'data:image/png;base64,AAAA', 'data:image/png;base64,*', 'data:',
+    `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${nested}</svg>`)}`,
+  ];
+  for (const src of bad) el('image', 'width:100px;height:20px', undefined, { src });
+  const good = el('image', 'width:100px;height:50px', undefined, { src: URL });
+  await told(bad.length + 1);
+  await frame();
+  eq(heard(good), [['load', { width: 100, height: 50 }]]);
+  eq(events.filter(([, name]) => name === 'error').length, bad.length);
+  eq([px(10, 20 * bad.length + 25), px(90, 20 * bad.length + 25)], [RED, BLUE]);
+});

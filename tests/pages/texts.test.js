@@ -1,0 +1,150 @@
+// Texts with their white space, lines and fonts.
+'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
+const { test, before } = require('node:test');
+const { boot, page, el, t, frame, px, rect, h, once, until, eq, ok, RED, BLUE } = require('./page.js');
+
+before(() => boot({ width: 375, height: 667 }));
+
+// Whether a part of the window, in points, has a pixel of this colour.
+function has(colour, left, top, right, bottom) {
+  for (let y = top; y < bottom; y += 0.5) {
+    for (let x = left; x < right; x += 0.5) if (String(px(x, y)) === String(colour)) return true;
+  }
+  return false;
+}
+
+// A letter is 10 wide, a line 30 high.
+const LETTERS = 'font-family:"Noto Sans Mono CJK SC";font-size:20px;line-height:30px;';
+
+test('white space, lines, and their limit', async () => {
+  await page();
+  const x = t('text', 'a\n  b'), y = t('span', 'a\n  b'), z = t('text', 'word '.repeat(100));
+  const exact = t('text', 'a', 'font-size:25px;line-height:30px');
+  await frame();
+  eq(await h(x), 40);
+  eq(await h(y), 20);
+  eq(await h(exact), 30);
+  ok(await h(z) > 40);
+  z.setAttribute('maxLines', 2);
+  await frame();
+  eq(await h(z), 40);
+});
+
+test('what is as wide as its words ends where its room does', async () => {
+  await page();
+  const words = 'word '.repeat(100);
+  const column = () => el('view', 'align-items:center');
+  const wide = [
+    t('text', words, '', column()), t('text', words, '', el('share-element', '', column())),
+    t('text', words, 'position:absolute'), el('input', '', column(), { value: words }),
+  ];
+  await frame();
+  for (const element of wide) {
+    const { left, width } = await rect(element);
+    ok(left >= 0 && width > 300 && width <= 375, `${width} from ${left}`);
+  }
+});
+
+test('inline texts share a line', async () => {
+  await page();
+  const line = el('view', 'display:block;text-align:right');
+  const [first, last] = ['Two', 'texts'].map((words) => t('text', words, 'display:inline', line));
+  const places = async () => {
+    await frame();
+    const [a, b] = [await rect(first), await rect(last)];
+    return [a.right - b.left, a.top - b.top, b.right];
+  };
+  eq(await places(), [0, 0, 375]);
+  last.updateStyle('display:block');
+  eq(await places(), [375, -20, 375]);
+});
+
+test('a part that was taken out of its text', async () => {
+  await page();
+  const text = t('text', 'one ');
+  const part = el('span', '', text);
+  await frame();
+  text.removeChild(part);
+  part.setAttribute('maxLines', 2);
+  await frame();
+  const box = await once((answer) => part.getBoundingClientRect(answer));
+  eq([box.width, box.height], [0, 0]);
+});
+
+test('a font from a stylesheet', async () => {
+  const { ctx } = await page();
+  const font = fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts/blocks.woff2'));
+  ctx.appendStyleSheet(`@font-face{font-family:Blocks;src:url(data:font/woff2;base64,${font.toString('base64')})}`);
+  const row = el('view', 'flex-direction:row');
+  const text = t('text', 'ab', 'font-family:Blocks;font-size:20px', row);
+  let box;
+  await until(() => {
+    text.getBoundingClientRect((rect) => { box = rect; }, true);
+    return box?.width === 40;
+  }, () => `the text is still ${box?.width} wide`);
+});
+
+test('a text that has no room runs out at the end of its last line', async () => {
+  await page();
+  const text = t('text', 'mmmm mmmm mmmm', `${LETTERS}width:120px`);
+  text.setAttribute('overflow', 'fade');
+  text.setAttribute('maxLines', 1);
+  await frame();
+  const darkest = (left) => {
+    let least = 255;
+    for (let y = 0; y < 30; y += 0.5) for (let x = left; x < left + 10; x += 0.5) least = Math.min(least, px(x, y)[0]);
+    return least;
+  };
+  const shades = [0, 10, 20, 50, 60, 70, 80].map(darkest);
+  eq(shades.slice(0, 3), [0, 0, 0]);
+  ok(shades[3] < 64 && shades[4] > 40 && shades[5] > 100 && shades[6] > 180, `${shades}`);
+  text.setAttribute('maxLines', 2);
+  await frame();
+  eq([darkest(80), darkest(30)], [0, 0]);
+  // From right to left it is the left end.
+  text.setAttribute('maxLines', 1);
+  text.updateStyle('direction:rtl');
+  await frame();
+  ok(darkest(30) > 180 && darkest(110) === 0, `${[darkest(30), darkest(110)]}`);
+});
+
+test('a text follows a box in it that gets lower while the page moves closer together', async () => {
+  const { root } = await page();
+  const column = el('view', 'height:300px');
+  el('view', 'height:600px', column);
+  const make = (height) => {
+    const text = t('text', 'mm', `${LETTERS}width:40px`, column);
+    return [text, el('view', `width:40px;height:${height}px`, text)];
+  };
+  const [text, box] = make(70);
+  await frame();
+  box.updateStyle('height:50px');
+  const [twin] = make(50);
+  await frame();
+  for (const one of [text, twin]) one.updateStyle('position:absolute');
+  await frame();
+  eq(await h(text), await h(twin));
+});
+
+test('shadows lie behind each other, the first one on top', async () => {
+  await page();
+  t('text', 'mm', `${LETTERS}text-shadow:0 30px #f00,0 30px #00f,30px 0 #00f`);
+  await frame();
+  eq([has([0, 0, 0], 0, 0, 20, 30), has(RED, 0, 30, 20, 60), has(BLUE, 0, 30, 20, 60), has(BLUE, 30, 0, 50, 30)],
+    [true, true, false, true]);
+});
+
+test('lines through words hold for the spans in them that have none', async () => {
+  await page();
+  const plain = t('text', 'mm', LETTERS);
+  t('span', 'mm', 'text-decoration:underline #f00', plain);
+  const all = t('text', 'mm', `${LETTERS}text-decoration:underline #f00`);
+  t('span', 'mm', 'color:#0f0', all);
+  t('span', 'mm', 'text-decoration:line-through #00f', all);
+  await frame();
+  const lines = (top) => [0, 20, 40].map((x) => [has(RED, x + 2, top, x + 18, top + 30), has(BLUE, x + 2, top, x + 18, top + 30)]);
+  eq(lines(0), [[false, false], [true, false], [false, false]]);
+  eq(lines(30), [[true, false], [true, false], [false, true]]);
+});
