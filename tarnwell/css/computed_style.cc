@@ -125,14 +125,11 @@ void ComputedStyle::AdjustStyle() {
       non_inherited_->overflow == OverflowType::kHidden) {
     changed_.Add(kOverflow);
   }
-  if (changed.Has(kColor) &&
-      std::ranges::any_of(non_inherited_->box_shadow, &ShadowData::is_current_color)) {
-    changed_.Add(kBoxShadow);
-  }
-  if (changed.Has(kColor) &&
-      std::ranges::any_of(inherited_->text_shadow, &ShadowData::is_current_color)) {
-    changed_.Add(kTextShadow);
-  }
+  const auto follows_color = [&](const std::vector<ShadowData>& shadows) {
+    return changed.Has(kColor) && std::ranges::any_of(shadows, &ShadowData::is_current_color);
+  };
+  if (follows_color(non_inherited_->box_shadow)) changed_.Add(kBoxShadow);
+  if (follows_color(inherited_->text_shadow)) changed_.Add(kTextShadow);
   if (changed.HasAny(kBorderRadii) && declared_.Has(kBackdropFilter)) {
     changed_.Add(kBackdropFilter);
   }

@@ -43,11 +43,11 @@ base::RefPtr<const StyleShadowNode> StyleShadowNodeOf(ShadowNode& node,
   moving->style = base::RefPtr(&style);
   moving->changed = changed;
   // Those of a pseudo-element are its host's.
-  const uint32_t scope = (node.type() == ShadowNodeType::kPseudo ? *parent : node).style_scope();
+  const ShadowNode& host = node.type() == ShadowNodeType::kPseudo ? *parent : node;
   for (const base::AtomString& name : style.non_inherited().animations->names) {
-    auto keyframes = engine.FindKeyframes(scope, name, style);
+    auto keyframes = engine.FindKeyframes(host.style_scope(), name, style);
     // A class that a component was given from outside brings the keyframes of its own sheet.
-    for (const ScopedClass& given : node.classes()) {
+    for (const ScopedClass& given : host.classes()) {
       if (!keyframes) keyframes = engine.FindKeyframes(given.scope, name, style);
     }
     moving->keyframes.push_back(std::move(keyframes));

@@ -224,40 +224,35 @@ base::RefPtr<const ComputedStyle> WithWritten(const WidgetManager& chain,
   return shown;
 }
 
-// Null for words that stand in no element yet.
-const ComputedStyle* StyleAround(const WidgetManager& words) {
+// The document knows nothing of what moves in the element around the words. What differs from
+// `style` is marked as changed.
+base::RefPtr<const ComputedStyle> LikeElement(const WidgetManager& words,
+                                              const ComputedStyle& style) {
   const Widget* parent = words.head() ? words.head()->parent() : nullptr;
-  return parent && parent->chain() ? parent->chain()->shown_style() : nullptr;
-}
-
-PropertySet DifferencesFromElement(const WidgetManager& words, const ComputedStyle& style) {
-  const ComputedStyle* element = StyleAround(words);
-  return element ? element->Differences(style) & kInheritedProperties : PropertySet();
-}
-
-base::RefPtr<const ComputedStyle> AsElement(const WidgetManager& words,
-                                            const ComputedStyle& style) {
-  const PropertySet differences = DifferencesFromElement(words, style);
+  const ComputedStyle* element =
+      parent && parent->chain() ? parent->chain()->shown_style() : nullptr;
+  const PropertySet differences =
+      element ? element->Differences(style) & kInheritedProperties : PropertySet();
   if (differences.IsEmpty()) return base::RefPtr(&style);
   const base::RefPtr<ComputedStyle> shown = style.Clone();
-  differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(*StyleAround(words), id); });
+  differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(*element, id); });
   return shown;
 }
 
 }  // namespace
 
 void StyleBuilder::FollowElement(WidgetManager& words) {
-  const base::RefPtr<const ComputedStyle> style(words.shown_style());
-  if (!style) return;
-  const PropertySet differences = DifferencesFromElement(words, *style);
-  if (!differences.IsEmpty()) Apply(words, *style, differences);
+  const base::RefPtr<const ComputedStyle> before(words.shown_style());
+  if (!before) return;
+  const base::RefPtr<const ComputedStyle> style = LikeElement(words, *before);
+  if (style != before) Apply(words, *style, style->changed());
 }
 
 void StyleBuilder::Apply(WidgetManager& chain, const ComputedStyle& new_style,
                          const PropertySet& changed) {
   if (!chain.IsOpen()) return;
   chain.written = chain.written.Without(changed);
-  chain.set_shown_style(chain.is_words() ? AsElement(chain, new_style)
+  chain.set_shown_style(chain.is_words() ? LikeElement(chain, new_style)
                                          : WithWritten(chain, new_style));
   const ComputedStyle& style = *chain.shown_style();
   Widget* own_widget = chain.Get(WidgetIdentifier::kConcreteWidget);
@@ -277,7 +272,7 @@ void StyleBuilder::Apply(WidgetManager& chain, const ComputedStyle& new_style,
   chain.InsertConnection();
   if (needs_layout && chain.layout_node()) chain.layout_node()->NotifyNeedsLayout();
 
-  if ((changed & kInheritedProperties).IsEmpty() || !chain.tail()) return;
+  if (!changed.HasAny(kInheritedProperties) || !chain.tail()) return;
   for (Widget* child = chain.tail()->first_child(); child; child = child->next_sibling()) {
     if (child->chain() && child->chain()->is_words()) FollowElement(*child->chain());
   }

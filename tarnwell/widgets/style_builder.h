@@ -11,7 +11,7 @@ class WidgetManager;
 struct StyleBuilder {
   // What worklets wrote stays above the style, except what is in `changed`.
   static void Apply(WidgetManager& chain, const ComputedStyle& style, const PropertySet& changed);
-  // Words have come into an element, which may be moving.
+  // Words stand in another element, or theirs looks different: they have no style of their own.
   static void FollowElement(WidgetManager& words);
 };
 

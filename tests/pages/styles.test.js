@@ -78,3 +78,15 @@ test('what has no box has a style without one', async () => {
   eq(styles.map((style) => Object.keys(style).length), [114, 100]);
   eq([styles[1].color, styles[1].width], ['rgba(255, 0, 0, 255)', undefined]);
 });
+
+test('a class from outside brings the keyframes of its sheet', async () => {
+  const { ctx } = await page(5);
+  ctx.appendStyleSheets([{
+    scopeId: 8, content: '.go{animation:go 100s} @keyframes go{from{background-color:#f00} to{background-color:#f00}}',
+  }]);
+  const box = el('view', 'width:40px;height:40px');
+  box.setStyleScope(9);
+  box.addClass('go', 8);
+  await frame();
+  eq(px(10, 10), RED);
+});

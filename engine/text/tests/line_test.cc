@@ -47,6 +47,11 @@ TEST(Line, BreaksWhereTextAndWidthSaySo) {
       // No comma begins a line.
       {u"你好，世界", 5, {u"0+2 你", u"0+4 好，", u"0+4 世界"}},
       {u"你“好”世", 6, {u"0+2 你", u"0+6 “好”", u"0+2 世"}},
+      // Elsewhere the same marks stand the other way round.
+      {u"„ab“ cd", 5, {u"0+5 „ab“ ", u"0+2 cd"}},
+      {u"x ”ab” cd", 6, {u"0+1 x ", u"0+6 ”ab” ", u"0+2 cd"}},
+      // Words are found in a dictionary, and what ends a line is behind them.
+      {u"ไปไหน\n", kInfinity, {u"0+5 ไปไหน\n", u"0+0 "}},
       // A mark doesn't hold lines together.
       {u"a\n\u0301b", 9, {u"0+1 a\n", u"0+1 \u0301b"}},
       {u"a\r\n\nb\u2028c\n", 9, {u"0+1 a\r\n", u"0+0 \n", u"0+1 b\u2028", u"0+1 c\n", u"0+0 "}},
