@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <span>
 #include <vector>
 
@@ -14,6 +16,12 @@ struct Drag {
   Point start, place, velocity;  // per second
   bool horizontal = false;       // the main direction
   Point start_in_window, place_in_window;
+
+  // For who doesn't scroll by it. Whoever taps moves a little, too.
+  static constexpr double kSlop = 4;
+  bool HasBegun() const {
+    return std::max(std::abs(place.x - start.x), std::abs(place.y - start.y)) >= kSlop;
+  }
 };
 
 // Who may want to be moved by fingers; a render object may be one. With each move the objects under

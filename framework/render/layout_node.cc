@@ -222,9 +222,9 @@ NativeRect RenderLayoutNode::BoundingClientRect() {
   if (!attached()) AskForLateRow(window().pages(), *this);
   window().LayOut();
   if (!attached()) return {};  // It was removed.
-  // Boxes among words that aren't displayed keep their last size.
+  // What isn't displayed keeps its last size. Pages that are covered keep their elements' boxes.
   for (const RenderObject* object = this; object; object = object->parent()) {
-    if (object->IsGone() && dynamic_cast<const RenderLayoutNode*>(object)) return {};
+    if (object->IsGone() && !dynamic_cast<const Page*>(object)) return {};
   }
   const Rect box = InWindow({0, 0, size().width, size().height});
   return {box.x, box.y, box.x + box.width, box.y + box.height, box.width, box.height};

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 #include "framework/handle_scope.h"
@@ -17,12 +16,9 @@ namespace framework {
 
 namespace {
 
-constexpr double kCursorWidth = 2;
-constexpr double kDragSlop = 4;  // A finger that taps moves a little, too.
 constexpr auto kBlinkTime = std::chrono::milliseconds(500);
 constexpr uint32_t kDeleted = 8, kNoCodePoint = 0;  // What scripts hear in place of a code point.
 constexpr int kIntersect = 1;                       // Of clips.
-constexpr size_t kRectNumbers = 5;                  // Edges and direction.
 
 // GLFW's.
 enum Key : int32_t {
@@ -83,7 +79,7 @@ class RenderCursor final : public RenderObject {
 
 RenderInput::RenderInput(Peer peer, const InputProps& props, const ListOf<TextShadow>& shadows,
                          const InputHandlers& handlers)
-    : peer_(peer), props_(props), shadows_(shadows), handlers_(handlers), editing_(*this) {
+    : peer_(peer), props_(props), handlers_(handlers), text_(props_, shadows) {
   editing_.SetText(ToUtf16(props.value));
   scroll_.SetPulls(false, false);
   if (props.focus) focus_wish_ = window().focus().NewWish();
@@ -91,160 +87,7 @@ RenderInput::RenderInput(Peer peer, const InputProps& props, const ListOf<TextSh
 
 void RenderInput::Visit(vm::Visitor& visitor) const {
   RenderObject::Visit(visitor);
-  for (const TextShadow* shadow : shadows_) visitor.Visit(shadow);
-  visitor.Visit(paragraph_);
-  visitor.Visit(placeholder_);
-}
-
-// ---- The paragraph --------------------------------------------------------------------------
-
-std::u16string RenderInput::ShownText() const {
-  std::u16string shown = editing_.text();
-  for (char16_t& unit : shown) {
-    if (props_.password) {
-      unit = unit >= 0xDC00 && unit < 0xE000 ? u'\u200D' : u'•';
-    } else if (!props_.is_multi_line && (unit == u'\n' || unit == u'\r')) {
-      unit = u' ';
-    }
-  }
-  return shown;
-}
-
-vm::Value RenderInput::MakeParagraph(std::u16string_view text, bool is_placeholder) const {
-  TextStyle style = props_.text;
-  style.background = {};  // The box paints it.
-  ListOf<TextShadow> shadows = shadows_;
-  if (is_placeholder) {
-    style.color = props_.placeholder_color;
-    if (props_.placeholder_font_size >= 0) style.font_size = props_.placeholder_font_size;
-    style.font_weight = props_.placeholder_font_weight.value_or(style.font_weight);
-    shadows.clear();
-  }
-  const auto builder = ui::Make<ui::ParagraphBuilder>();
-  const ui::TextStyle shown = ToUiStyle(style, shadows);
-  ui::ParagraphBuilder_Create(
-      builder,
-      {.align = static_cast<engine::TextAlign>(std::min<uint8_t>(props_.text_align.value_or(4), 5)),
-       .soft_wrap = props_.is_multi_line,
-       .text = shown});
-  ui::ParagraphBuilder_pushStyle(builder, shown);
-  const Span composing = is_placeholder ? Span() : editing_.composing();
-  const auto add = [&](size_t start, size_t end) {
-    if (start < end) ui::ParagraphBuilder_addText(builder, ToUtf8(text.substr(start, end - start)));
-  };
-  if (composing.IsEmpty()) {
-    add(0, text.size());
-  } else {
-    add(0, composing.start);
-    ui::TextStyle underlined = shown;
-    underlined.decoration |= 1;
-    underlined.decoration_color = style.color.argb();
-    ui::ParagraphBuilder_pushStyle(builder, underlined);
-    add(composing.start, composing.end);
-    ui::ParagraphBuilder_pop(builder);
-    add(composing.end, text.size());
-  }
-  const auto result = ui::Make<ui::Paragraph>();
-  ui::ParagraphBuilder_build(builder, result);
-  return result.value();
-}
-
-// Of the text as it is now. Without any, an invisible character gives the cursor its line.
-void RenderInput::Prepare() const {
-  const HandleScope scope;
-  std::u16string shown = ShownText();
-  if (shown.empty()) shown.push_back(u'\u200B');
-  if (paragraph_.IsNull() || shown != built_text_) {
-    paragraph_ = MakeParagraph(shown, false);
-    built_text_ = std::move(shown);
-    built_width_ = -1;
-  }
-  if (built_width_ == width_) return;
-  // A line of one field moves sideways when it is too long.
-  ui::Paragraph_layout(
-      paragraph(), props_.is_multi_line
-                       ? width_
-                       : std::max(width_, std::ceil(ui::Paragraph_maxIntrinsicWidth(paragraph()))));
-  built_width_ = width_;
-}
-
-Span RenderInput::Boundary(const ui::Numbers& numbers) const {
-  if (numbers.size() < 2) return {};
-  const auto place = [this](double number) {
-    return std::min(static_cast<size_t>(number), editing_.text().size());
-  };
-  return {place(numbers[0]), place(numbers[1])};
-}
-
-Span RenderInput::GraphemeAt(size_t offset) const {
-  Prepare();
-  const HandleScope scope;
-  return Boundary(ui::Paragraph_getGraphemeBoundary(paragraph(), static_cast<int64_t>(offset)));
-}
-
-Span RenderInput::WordAt(size_t offset) const {
-  // Words of a password can't be told apart.
-  if (props_.password) return {0, editing_.text().size()};
-  Prepare();
-  const HandleScope scope;
-  return Boundary(ui::Paragraph_getWordBoundary(paragraph(), static_cast<int64_t>(offset)));
-}
-
-std::vector<RenderInput::Line> RenderInput::Lines() const {
-  Prepare();
-  const HandleScope scope;
-  const ui::Numbers numbers = ui::Paragraph_computeLineMetrics(paragraph());
-  constexpr size_t kLineNumbers = 8;
-  std::vector<Line> lines;
-  for (size_t i = 0; i + kLineNumbers <= numbers.size(); i += kLineNumbers) {
-    const double* n = &numbers[i];
-    lines.push_back({static_cast<size_t>(n[0]), static_cast<size_t>(n[1]), n[2] != 0, n[3], n[4],
-                     n[5], n[6], n[7]});
-  }
-  if (lines.empty()) lines.push_back({});
-  return lines;
-}
-
-RenderInput::Line RenderInput::CursorLine() const {
-  const std::vector<Line> lines = Lines();
-  const size_t cursor = editing_.cursor();
-  auto line = std::ranges::upper_bound(lines, cursor, {}, &Line::start);
-  if (line != lines.begin()) --line;
-  if (is_at_wrap_ && line != lines.begin() && line->start == cursor) --line;
-  return *line;
-}
-
-// Of the grapheme before it in its line, else of the one behind it.
-RenderInput::Beside RenderInput::BesideCursor(const Line& line) const {
-  const size_t cursor = editing_.cursor();
-  const bool is_behind = cursor > line.start;
-  if (!is_behind && (cursor >= editing_.text().size() || cursor >= line.end)) return {line.left};
-  const Span grapheme = GraphemeAt(is_behind ? cursor - 1 : cursor);
-  const HandleScope scope;
-  const ui::Numbers rect = ui::Paragraph_getRectsForRange(
-      paragraph(), static_cast<int64_t>(grapheme.start), static_cast<int64_t>(grapheme.end), 0);
-  if (rect.size() < kRectNumbers) return {line.left};
-  const bool is_right_to_left = rect[4] == static_cast<double>(engine::TextDirection::kRightToLeft);
-  return {is_behind != is_right_to_left ? rect[2] : rect[0], is_right_to_left};
-}
-
-Rect RenderInput::CursorRect() const {
-  const Line line = CursorLine();
-  return {static_cast<float>(BesideCursor(line).x), static_cast<float>(line.Top()), kCursorWidth,
-          static_cast<float>(line.Height())};
-}
-
-RenderInput::Place RenderInput::PlaceAt(Point point) const {
-  Prepare();
-  const HandleScope scope;
-  const ui::Numbers position = ui::Paragraph_getPositionForOffset(paragraph(), point);
-  if (position.size() < 2) return {0};
-  return {std::min(static_cast<size_t>(position[0]), editing_.text().size()), position[1] != 0};
-}
-
-RenderInput::Place RenderInput::PlaceUnder(Point finger) const {
-  const Point own = FromWindow(finger), origin = TextOrigin();
-  return PlaceAt({own.x - origin.x, own.y - origin.y});
+  text_.Visit(visitor);
 }
 
 // ---- Boxes ----------------------------------------------------------------------------------
@@ -268,36 +111,18 @@ Rect RenderInput::Content() const {
 Point RenderInput::TextOrigin() const {
   const Rect content = Content();
   double y = content.y;
-  if (!props_.is_multi_line) y += (content.height - Lines().front().Height()) / 2;
+  if (!props_.is_multi_line) y += (content.height - text_.Lines().front().Height()) / 2;
   return {content.x - shift_, y - scroll_.offset()};
 }
 
+Point RenderInput::InText(Point finger) const {
+  const Point own = FromWindow(finger), origin = TextOrigin();
+  return {own.x - origin.x, own.y - origin.y};
+}
+
 Size RenderInput::Measure(Size min, Size max) {
-  const double old_width = width_;
-  width_ = std::isfinite(max.width) ? max.width : std::numeric_limits<float>::infinity();
-  Prepare();
-  Size size{max.width, 0};
-  {
-    const HandleScope scope;
-    if (!std::isfinite(max.width)) {
-      double widest = ui::Paragraph_longestLine(paragraph()) + kCursorWidth;
-      if (!props_.placeholder.empty()) {
-        const auto placeholder =
-            ui::Ref<ui::Paragraph>(MakeParagraph(ToUtf16(props_.placeholder), true));
-        ui::Paragraph_layout(placeholder, std::numeric_limits<float>::infinity());
-        widest = std::max(widest, ui::Paragraph_longestLine(placeholder));
-      }
-      size.width = static_cast<float>(std::ceil(widest));
-    }
-    const double line = Lines().front().Height();
-    const double height = !props_.is_multi_line ? line
-                          : props_.auto_height  ? ui::Paragraph_height(paragraph())
-                                                : 2 * line;
-    constexpr double kRounding = 0.01;  // What adding up a line's parts leaves over.
-    size.height = static_cast<float>(std::ceil(height - kRounding));
-  }
-  width_ = old_width;
-  size = {std::max(size.width, min.width), std::max(size.height, min.height)};
+  const Size content = text_.Measure(max.width);
+  const Size size{std::max(content.width, min.width), std::max(content.height, min.height)};
   // A pass asks what the size would be, then gives one.
   if (min != max) {
     last_min_ = min;
@@ -310,7 +135,7 @@ Size RenderInput::Measure(Size min, Size max) {
 void RenderInput::Layout(Size size) {
   SetSize(size);
   const Rect content = Content();
-  if (std::exchange(width_, content.width) != content.width) placeholder_ = {};
+  text_.SetWidth(content.width);
   if (std::exchange(laid_out_in_, content) != content) ShowCursor();
   PlaceCursor();
   StartAnimating();
@@ -320,51 +145,29 @@ void RenderInput::Layout(Size size) {
 
 void RenderInput::Paint(Painter& painter) {
   painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size) {
+    const bool shows_placeholder = text_.ShowsPlaceholder();
+    const ui::Ref<ui::Paragraph> shown =
+        shows_placeholder ? text_.placeholder() : text_.paragraph();
     const Rect content = Content();
-    const Point origin = TextOrigin();
-    const bool shows_placeholder = editing_.text().empty() && !props_.placeholder.empty();
-    if (shows_placeholder && placeholder_.IsNull()) {
-      placeholder_ = MakeParagraph(ToUtf16(props_.placeholder), true);
-      ui::Paragraph_layout(placeholder(), content.width);
-    }
-    Prepare();
+    const double height = ui::Paragraph_height(shown);
     // Letters may be higher than their line: only lines that don't fit are cut.
-    const bool fits =
-        ui::Paragraph_height(shows_placeholder ? placeholder() : paragraph()) < content.height + 1;
-    const double beyond = fits ? props_.text.font_size / 2 : 0;
+    const double beyond = height < content.height + 1 ? props_.text.font_size / 2 : 0;
     ui::Canvas_save(canvas);
     ui::Canvas_clipRect(canvas,
                         {content.x, content.y - beyond, content.x + content.width,
                          content.y + content.height + beyond},
                         kIntersect, true);
+    Point origin = TextOrigin();
     if (shows_placeholder) {
-      double y = content.y;
-      if (!props_.is_multi_line) y += (content.height - ui::Paragraph_height(placeholder())) / 2;
-      ui::Paragraph_paint(placeholder(), canvas, {content.x, y});
-    } else {
-      PaintSelection(canvas, origin);
-      ui::Paragraph_paint(paragraph(), canvas, origin);
+      origin = {content.x, content.y};
+      if (!props_.is_multi_line) origin.y += (content.height - height) / 2;
+    } else if (has_focus_) {
+      PaintSelection(canvas, shown.value(), editing_.selection(), props_.cursor_color, origin);
     }
+    ui::Paragraph_paint(shown, canvas, origin);
     ui::Canvas_restore(canvas);
   });
   RenderObject::Paint(painter);
-}
-
-void RenderInput::PaintSelection(ui::Ref<ui::Canvas> canvas, Point origin) const {
-  const Span selection = editing_.selection();
-  if (!has_focus_ || selection.IsEmpty()) return;
-  const Color color = props_.cursor_color;
-  const ui::Paint paint{.color = Color::FromARGB(static_cast<uint8_t>(color.alpha() * 0.3),
-                                                 color.red(), color.green(), color.blue())
-                                     .argb()};
-  const ui::Numbers rects = ui::Paragraph_getRectsForRange(
-      paragraph(), static_cast<int64_t>(selection.start), static_cast<int64_t>(selection.end), 1);
-  for (size_t i = 0; i + kRectNumbers <= rects.size(); i += kRectNumbers) {
-    ui::Canvas_drawRect(canvas,
-                        {origin.x + rects[i], origin.y + rects[i + 1], origin.x + rects[i + 2],
-                         origin.y + rects[i + 3]},
-                        paint);
-  }
 }
 
 bool RenderInput::HitTest(HitPath& path, Point point) const {
@@ -375,10 +178,10 @@ bool RenderInput::HitTest(HitPath& path, Point point) const {
 
 // The text moves as far as it has to, so that the cursor stays visible.
 void RenderInput::ShowCursor() {
-  if (width_ <= 0) return;
+  if (text_.width() <= 0) return;
   PlaceCursor();
   if (!has_focus_) return;
-  const Rect content = Content(), cursor = CursorRect();
+  const Rect content = Content(), cursor = text_.CursorRect();
   const auto follow = [](double scroll, double start, double length, double room) {
     return std::clamp(scroll, std::min(start, start + length - room), std::max(0.0, start));
   };
@@ -396,12 +199,12 @@ void RenderInput::ShowCursor() {
 // Where it is in the text, which has moved or has another length now.
 void RenderInput::PlaceCursor() {
   const Rect content = Content();
-  const std::vector<Line> lines = Lines();
+  const std::vector<Line> lines = text_.Lines();
   scroll_.SetLengths(props_.is_multi_line ? lines.back().Bottom() : 0, content.height);
-  const Rect cursor = CursorRect();
+  const Rect cursor = text_.CursorRect();
   // Without the spaces at its end, but the cursor may stand behind those.
   const double length =
-      std::max<double>(lines.front().left + lines.front().width, cursor.x) + kCursorWidth;
+      std::max<double>(lines.front().left + lines.front().width, cursor.x) + cursor.width;
   shift_ =
       props_.is_multi_line ? 0 : std::clamp(shift_, 0.0, std::max(0.0, length - content.width));
   if (!cursor_) return;
@@ -451,8 +254,8 @@ void RenderInput::TellState() {
     Tell(handlers_.selection_change, static_cast<uint32_t>(selection.start),
          static_cast<uint32_t>(selection.end));
   }
-  if (!props_.is_multi_line || width_ <= 0) return;
-  const std::vector<Line> lines = Lines();
+  if (!props_.is_multi_line || text_.width() <= 0) return;
+  const std::vector<Line> lines = text_.Lines();
   const double height = lines.back().Bottom();
   if (lines.size() == told_lines_ && height == told_height_) return;
   told_lines_ = lines.size();
@@ -496,7 +299,7 @@ void RenderInput::TellPadding(double padding) const {
 }
 
 double RenderInput::CursorBottom() const {
-  const Rect cursor = CursorRect();
+  const Rect cursor = text_.CursorRect();
   const Point origin = TextOrigin();
   const Rect rect =
       InWindow({static_cast<float>(origin.x) + cursor.x, static_cast<float>(origin.y) + cursor.y,
@@ -515,7 +318,6 @@ void RenderInput::Type(std::u16string_view text, bool is_key) {
   const std::u16string before = editing_.text();
   editing_.Type(text, limits());
   if (!composing.IsEmpty()) {
-    paragraph_ = {};  // Nothing is underlined any more.
     const std::u16string_view stays(editing_.text().data() + composing.start,
                                     editing_.cursor() - composing.start);
     Tell(handlers_.composition_end, Utf8(ToUtf8(stays)));
@@ -535,7 +337,6 @@ void RenderInput::Compose(std::u16string_view text) {
     Tell(handlers_.composition_start, Utf8(ToUtf8(text)));
   }
   editing_.Compose(text);
-  paragraph_ = {};  // Another part is underlined.
   Tell(handlers_.composition_update, Utf8(ToUtf8(text)));
   Edited(kNoCodePoint);
   if (text.empty()) Tell(handlers_.composition_end, Utf8());
@@ -561,15 +362,18 @@ void RenderInput::Press(const ui::KeyData& key) {
   switch (key.key) {
     case kLeft:
     case kRight:
-      editing_.Move(step, (key.key == kRight) != BesideCursor(CursorLine()).is_right_to_left,
-                    selecting);
+      editing_.Move(step, (key.key == kRight) != text_.IsRightToLeft(), selecting);
       return Moved();
     case kUp:
     case kDown:
-      return MoveToLine(key.key == kDown, selecting);
+      return Moved(text_.MoveToLine(key.key == kDown, selecting));
     case kHome:
     case kEnd:
-      return MoveInLine(key.key == kEnd, selecting, step == TextEditing::Step::kWord);
+      if (step == TextEditing::Step::kGrapheme) {
+        return Moved(text_.MoveInLine(key.key == kEnd, selecting));
+      }
+      editing_.MoveTo(key.key == kEnd ? editing_.text().size() : 0, selecting);
+      return Moved();
     case kBackspace:
       return remove(false);
     case kDelete:
@@ -582,46 +386,15 @@ void RenderInput::Press(const ui::KeyData& key) {
       return;
     case 'A':
       if (!(key.modifiers & kControl)) return;
-      editing_.MoveTo(0, false);
-      editing_.MoveTo(editing_.text().size(), true);
+      editing_.SelectAll();
       return Moved();
     default:
       return;
   }
 }
 
-// Keeps its horizontal place over several lines.
-void RenderInput::MoveToLine(bool down, bool selecting) {
-  const Rect cursor = CursorRect();
-  const double x = wanted_x_.value_or(cursor.x);
-  const double y = down ? cursor.y + cursor.height + 1 : cursor.y - 1;
-  Place place{0};
-  if (y > Lines().back().Bottom()) {
-    place = {editing_.text().size()};
-  } else if (y >= 0) {
-    place = PlaceAt({x, y});
-  }
-  editing_.MoveTo(place.offset, selecting);
-  Moved(place.is_at_wrap, x);
-}
-
-void RenderInput::MoveInLine(bool to_end, bool selecting, bool of_text) {
-  const Line line = CursorLine();
-  size_t place = to_end ? line.end : line.start;
-  // A line feed belongs to the line that it ends.
-  if (to_end && line.is_hard_break && place > line.start && place <= editing_.text().size() &&
-      editing_.text()[place - 1] == u'\n') {
-    --place;
-  }
-  if (of_text) place = to_end ? editing_.text().size() : 0;
-  editing_.MoveTo(place, selecting);
-  Moved(/*is_at_wrap=*/to_end && !of_text && !line.is_hard_break);
-}
-
 std::u16string RenderInput::SelectedText() const {
-  const Span selection = editing_.selection();
-  if (props_.password) return {};
-  return editing_.text().substr(selection.start, selection.end - selection.start);
+  return props_.password ? std::u16string() : editing_.SelectedText();
 }
 
 void RenderInput::Edited(uint32_t code_point) {
@@ -631,9 +404,8 @@ void RenderInput::Edited(uint32_t code_point) {
        code_point);
 }
 
-void RenderInput::Moved(bool is_at_wrap, std::optional<double> wanted_x) {
-  is_at_wrap_ = is_at_wrap;
-  wanted_x_ = wanted_x;
+void RenderInput::Moved(const Stand& stand) {
+  text_.stand = stand;
   ShowCursor();
   MarkNeedsPaint();
   next_blink_ = TimePoint::Now() + kBlinkTime;
@@ -646,7 +418,7 @@ void RenderInput::Moved(bool is_at_wrap, std::optional<double> wanted_x) {
 
 void RenderInput::Tapped(Point finger, int count) {
   if (props_.disable) return;
-  const Place touched = PlaceUnder(finger);
+  const Point touched = InText(finger);
   const bool selects_word = count == 2 && has_focus_;  // else the first one was for another field
   const double shift = shift_, offset = scroll_.offset();
   window().focus().Give(*this);
@@ -654,20 +426,20 @@ void RenderInput::Tapped(Point finger, int count) {
   // Where the cursor has been so far doesn't move the text.
   shift_ = shift;
   scroll_.MoveTo(offset);
-  editing_.MoveTo(touched.offset, false);
   if (selects_word) {
-    const Span word = WordAt(touched.offset);
-    editing_.MoveTo(word.start, false);
-    editing_.MoveTo(word.end, true);
+    editing_.Select(text_.WordUnder(touched));
+    return Moved();
   }
-  Moved(touched.is_at_wrap && !selects_word);
+  const Place place = text_.PlaceAt(touched);
+  editing_.MoveTo(place.offset, false);
+  Moved({place.is_at_wrap});
 }
 
 // Sideways it selects, else it moves the lines, as long as there are more.
 bool RenderInput::Wants(const Drag& drag) const {
-  const Point way{drag.start.x - drag.place.x, drag.start.y - drag.place.y};
-  if (std::max(std::abs(way.x), std::abs(way.y)) < kDragSlop) return false;
-  return drag.horizontal ? has_focus_ : scroll_.Limit(scroll_.offset() + way.y) != scroll_.offset();
+  if (!drag.HasBegun()) return false;
+  if (drag.horizontal) return has_focus_;
+  return scroll_.Limit(scroll_.offset() + drag.start.y - drag.place.y) != scroll_.offset();
 }
 
 void RenderInput::Move(const Drag& drag) {
@@ -675,15 +447,16 @@ void RenderInput::Move(const Drag& drag) {
     selects_ = drag.horizontal;
     if (selects_) {
       EndComposition();
-      editing_.MoveTo(PlaceUnder(drag.start_in_window).offset, false);
+      editing_.MoveTo(text_.PlaceAt(InText(drag.start_in_window)).offset, false);
     } else {
-      scroll_.Hold(drag.start.y + std::clamp(drag.place.y - drag.start.y, -kDragSlop, kDragSlop));
+      scroll_.Hold(drag.start.y +
+                   std::clamp(drag.place.y - drag.start.y, -Drag::kSlop, Drag::kSlop));
     }
   }
   if (!selects_) return ScrollTo(scroll_.Under(drag.place.y), true);
-  const Place place = PlaceUnder(drag.place_in_window);
+  const Place place = text_.PlaceAt(InText(drag.place_in_window));
   editing_.MoveTo(place.offset, true);
-  Moved(place.is_at_wrap);
+  Moved({place.is_at_wrap});
 }
 
 void RenderInput::End(const Drag& drag) {
@@ -713,7 +486,7 @@ void RenderInput::ScrollTo(double offset, bool by_finger) {
 
 void RenderInput::Changed(Change change) {
   if (change == Change::kNothing) return;
-  placeholder_ = {};
+  text_.PropsChanged();
   MarkNeedsPaint();
   if (change != Change::kSize) return;
   ShowCursor();
@@ -730,10 +503,7 @@ void RenderInput::AskForSize() {
 void RenderInput::SetValue(Utf8 value) {
   const bool was_composing = !editing_.composing().IsEmpty();
   editing_.SetText(ToUtf16(value));
-  if (was_composing) {
-    paragraph_ = {};
-    Tell(handlers_.composition_end, Utf8());
-  }
+  if (was_composing) Tell(handlers_.composition_end, Utf8());
   props_.value = std::string(value);
   Moved();
   AskForSize();
@@ -760,8 +530,8 @@ void RenderInput::SetDisabled(bool disable) {
 void RenderInput::SetSelection() {
   if (!has_focus_) return;
   if (props_.selection_start >= 0 && props_.selection_end >= 0) {
-    editing_.MoveTo(static_cast<size_t>(props_.selection_start), false);
-    editing_.MoveTo(static_cast<size_t>(props_.selection_end), true);
+    editing_.Select(
+        {static_cast<size_t>(props_.selection_start), static_cast<size_t>(props_.selection_end)});
   } else if (props_.cursor >= 0) {
     editing_.MoveTo(static_cast<size_t>(props_.cursor), false);
   }
@@ -778,13 +548,11 @@ void RenderInput::SetPlaceholderStyle(uint8_t weight, Color color, double size) 
   props_.placeholder_font_weight = weight;
   props_.placeholder_color = color;
   props_.placeholder_font_size = static_cast<float>(size);
-  placeholder_ = {};
   Changed(Change::kSize);
 }
 
 void RenderInput::SetShadows(ListOf<TextShadow> shadows) {
-  shadows_ = std::move(shadows);
-  paragraph_ = {};
+  text_.SetShadows(std::move(shadows));
   Changed(Change::kLook);
 }
 
@@ -801,15 +569,10 @@ void SetText(RenderInput& input, Value value) {
     input.props().text.*member =
         static_cast<std::remove_reference_t<decltype(input.props().text.*member)>>(value);
   }
-  input.TextChanged();
+  input.Changed(Change::kSize);
 }
 
 }  // namespace
-
-void RenderInput::TextChanged() {
-  paragraph_ = placeholder_ = {};
-  Changed(Change::kSize);
-}
 
 void DeclareInput(Slots& slots) {
   slots.On<Slot::kMountInputRenderObject,
@@ -837,7 +600,7 @@ void DeclareInput(Slots& slots) {
 #undef SET
   slots.On<Slot::kUpdateInputIsMultiLine, [](RenderInput& input, bool is_multi_line) {
     input.props().is_multi_line = is_multi_line;
-    input.TextChanged();
+    input.Changed(Change::kSize);
   }>();
   slots.On<Slot::kUpdateInputValue, &RenderInput::SetValue>();
   slots.On<Slot::kUpdateInputDisable, &RenderInput::SetDisabled>();
@@ -858,7 +621,7 @@ void DeclareInput(Slots& slots) {
   }>();
   slots.On<Slot::kUpdateInputTextAlign, [](RenderInput& input, uint8_t align) {
     input.props().text_align = align;
-    input.TextChanged();
+    input.Changed(Change::kSize);
   }>();
   slots.On<Slot::kUpdateInputTextShadows, &RenderInput::SetShadows>();
   slots.On<Slot::kUpdateInputColor, SetText<&TextStyle::color, Color>>();

@@ -1,21 +1,18 @@
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "framework/input/pointers.h"
 #include "framework/render/render_object.h"
 #include "framework/scroll/axis.h"
-#include "framework/text/text_editing.h"
-#include "framework/text/text_span.h"
+#include "framework/text/field_text.h"
 
 namespace framework {
 
 class RenderCursor;
 
-// A field in which people type. What is shown is as long as the text, unit by unit, so one
-// paragraph answers all questions about places.
-class RenderInput final : public RenderObject, public DragTaker, private TextBreaks {
+// A field in which people type: its box, its cursor, and what fingers and keys do to its text.
+class RenderInput final : public RenderObject, public DragTaker {
  public:
   RenderInput(Peer peer, const InputProps& props, const ListOf<TextShadow>& shadows,
               const InputHandlers& handlers);
@@ -80,58 +77,23 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
   void SetShadows(ListOf<TextShadow> shadows);
   void SetCursorColor(Color color);
   void SetPlaceholderStyle(uint8_t weight, Color color, double size);
-  void TextChanged();
   void Changed(Change change);
   const InputProps& props() const { return props_; }
   InputProps& props() { return props_; }
   void SetPaddingHandler(OnPeerDouble handler) { handlers_.page_bottom_padding_change = handler; }
 
  private:
-  struct Line {
-    size_t start, end;
-    bool is_hard_break;
-    double ascent, descent, baseline, left, width;
-    double Top() const { return baseline - ascent; }
-    double Height() const { return ascent + descent; }
-    double Bottom() const { return baseline + descent; }
-  };
-  struct Place {
-    size_t offset;
-    // Where a line is wrapped: at its end, not at the start of the next one.
-    bool is_at_wrap = false;
-  };
-  struct Beside {
-    double x = 0;
-    bool is_right_to_left = false;
-  };
-
-  Span GraphemeAt(size_t offset) const override;
-  Span WordAt(size_t offset) const override;
-  Span Boundary(const ui::Numbers& numbers) const;
-
-  std::u16string ShownText() const;
-  ui::Ref<ui::Paragraph> paragraph() const { return paragraph_; }
-  ui::Ref<ui::Paragraph> placeholder() const { return placeholder_; }
-  void PaintSelection(ui::Ref<ui::Canvas> canvas, Point origin) const;
-  vm::Value MakeParagraph(std::u16string_view text, bool is_placeholder) const;
-  void Prepare() const;
-  std::vector<Line> Lines() const;
-  Line CursorLine() const;
-  Beside BesideCursor(const Line& line) const;
-  Rect CursorRect() const;  // In the paragraph.
-  Place PlaceAt(Point point) const;
-  Place PlaceUnder(Point finger) const;
+  using Stand = FieldText::Stand;
 
   EdgeInsets Insets() const;
   Rect Content() const;
   Point TextOrigin() const;
+  Point InText(Point finger) const;
 
   TextEditing::Limits limits() const;
-  void MoveToLine(bool down, bool selecting);
-  void MoveInLine(bool to_end, bool selecting, bool of_text);
   void EndComposition();
   void Edited(uint32_t code_point);
-  void Moved(bool is_at_wrap = false, std::optional<double> wanted_x = {});
+  void Moved(const Stand& stand = {});
   void ShowCursor();
   void PlaceCursor();
   void ScrollTo(double offset, bool by_finger);
@@ -145,19 +107,13 @@ class RenderInput final : public RenderObject, public DragTaker, private TextBre
 
   const Peer peer_;
   InputProps props_;
-  ListOf<TextShadow> shadows_;
   InputHandlers handlers_;
-  TextEditing editing_;
+  FieldText text_;
+  TextEditing& editing_ = text_.editing;
 
-  mutable vm::Value paragraph_, placeholder_;  // Null: to be built.
-  mutable std::u16string built_text_;
-  mutable double built_width_ = -1;
-  double width_ = 0;                // Of the content.
-  Rect laid_out_in_;                // the content
-  double shift_ = 0;                // Of a single line, sideways.
-  Axis scroll_;                     // Of many lines.
-  bool is_at_wrap_ = false;         // The cursor.
-  std::optional<double> wanted_x_;  // Of the cursor, over several lines.
+  Rect laid_out_in_;  // the content
+  double shift_ = 0;  // Of a single line, sideways.
+  Axis scroll_;       // Of many lines.
 
   RenderCursor* cursor_ = nullptr;
   uint32_t focus_wish_ = 0;  // 0: it doesn't wait for the focus.

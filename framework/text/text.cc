@@ -214,12 +214,10 @@ Size RenderText::Measure(Size min, Size max) {
   const auto whole = [](double length) { return static_cast<float>(std::ceil(length)); };
   // Words that need several lines take all the room that there is, as in browsers.
   const double room = std::min<double>(ui::Paragraph_maxIntrinsicWidth(paragraph()), max.width);
-  float width = std::max(min.width, whole(std::max(ui::Paragraph_longestLine(paragraph()), room)));
-  // What can't be broken and is wider sticks out, or makes room for more words in each line.
-  if (min.width == max.width) width = max.width;
-  if (width > max.width) Prepare(width);
+  const float width = whole(std::max(ui::Paragraph_longestLine(paragraph()), room));
   constexpr double kRounding = 0.01;  // Line heights come as multiples of the font size.
-  return {width, std::max(min.height, whole(ui::Paragraph_height(paragraph()) - kRounding))};
+  return {min.width == max.width ? max.width : std::max(min.width, width),
+          std::max(min.height, whole(ui::Paragraph_height(paragraph()) - kRounding))};
 }
 
 float RenderText::Baseline(Size size) {
@@ -239,14 +237,11 @@ void RenderText::Layout(Size size) {
 
 void RenderText::PlaceBoxes() {
   if (boxes_.empty()) return;
-  const HandleScope scope;
-  const ui::Numbers rects = ui::Paragraph_getRectsForPlaceholders(paragraph());
-  constexpr size_t kNumbers = 5;  // of a box: edges and direction
-  for (size_t i = 0; i < boxes_.size() && (i + 1) * kNumbers <= rects.size(); ++i) {
-    const double* const rect = &rects[i * kNumbers];
-    const bool is_cut_off = std::all_of(rect, rect + 4, [](double edge) { return edge == 0; });
-    if (std::exchange(boxes_[i].span->is_cut_off, is_cut_off) != is_cut_off) MarkNeedsPaint();
-    boxes_[i].span->SetPlace({rect[0], rect[1]});
+  const std::vector<LetterBox> places = PlaceholdersOf(paragraph_);
+  for (size_t i = 0; i < std::min(boxes_.size(), places.size()); ++i) {
+    const LetterBox& place = places[i];
+    boxes_[i].span->SetCutOff(place.right == 0 && place.bottom == 0);
+    boxes_[i].span->SetPlace({place.left, place.top});
   }
 }
 
@@ -282,18 +277,15 @@ void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
 
 // The end of the last line runs out.
 void RenderText::FadeOut(ui::Ref<ui::Canvas> canvas) const {
-  const ui::Numbers lines = ui::Paragraph_computeLineMetrics(paragraph());
-  constexpr size_t kNumbers = 8, kAscent = 3, kBaseline = 5, kLeft = 6, kWidth = 7;
-  if (lines.size() < kNumbers || !root()) return;
-  const double* const last = &lines[lines.size() - kNumbers];
+  const std::vector<Line> lines = LinesOf(paragraph_);
+  if (lines.empty() || !root()) return;
+  const Line& last = lines.back();
   // Its words may end long before the box does.
   const double width = size().width, fading = 2 * root()->style.font_size;
   const bool to_left = props.direction == 0;
-  const double end =
-      to_left ? std::max(0.0, last[kLeft]) : std::min(width, last[kLeft] + last[kWidth]);
+  const double end = to_left ? std::max(0.0, last.left) : std::min(width, last.left + last.width);
   const double start = to_left ? std::min(width, end + fading) : std::max(0.0, end - fading);
-  const ui::Rect area{to_left ? 0 : start, last[kBaseline] - last[kAscent], to_left ? start : width,
-                      size().height};
+  const ui::Rect area{to_left ? 0 : start, last.Top(), to_left ? start : width, size().height};
 
   const auto gradient = ui::Make<ui::Gradient>();
   ui::Gradient_Create(gradient);
@@ -309,32 +301,19 @@ void RenderText::FadeOut(ui::Ref<ui::Canvas> canvas) const {
 bool RenderText::HitTest(HitPath& path, Point point) const {
   if (RenderObject::HitTest(path, point)) return true;  // a box
   if (paragraph_.IsNull() || !Contains(point)) return false;
-  const HandleScope scope;
-  const ui::Numbers position = ui::Paragraph_getPositionForOffset(paragraph(), point);
-  if (position.empty()) return false;
   // The place between two letters that is nearest: the point may lie on either side of it.
-  const auto place = static_cast<size_t>(position[0]);
+  const size_t place = PlaceAt(paragraph_, point).offset;
+  const auto lies_in = [&](const Words& words) {
+    const auto contains = [&](const LetterBox& box) { return box.Contains(point); };
+    return std::ranges::any_of(BoxesOf(paragraph_, {words.start, words.end}), contains);
+  };
   auto words = std::ranges::lower_bound(words_, place, {}, &Words::end);
-  while (words != words_.end() && words->start <= place && !Lie(*words, point)) ++words;
+  while (words != words_.end() && words->start <= place && !lies_in(*words)) ++words;
   if (words == words_.end() || words->start > place) return false;
   for (const RenderObject* span = words->span; span && span != this; span = span->parent()) {
     path.Add(*span, point);
   }
   return true;
-}
-
-bool RenderText::Lie(const Words& words, Point point) const {
-  constexpr int kLineHeight = 1;  // of the rects
-  const ui::Numbers rects = ui::Paragraph_getRectsForRange(
-      paragraph(), static_cast<int64_t>(words.start), static_cast<int64_t>(words.end), kLineHeight);
-  constexpr size_t kNumbers = 5;  // of a rect: edges and direction
-  for (size_t i = 0; i + kNumbers <= rects.size(); i += kNumbers) {
-    if (point.x >= rects[i] && point.x < rects[i + 2] && point.y >= rects[i + 1] &&
-        point.y < rects[i + 3]) {
-      return true;
-    }
-  }
-  return false;
 }
 
 // ---- Slots ----------------------------------------------------------------------------------

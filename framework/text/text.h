@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "framework/text/paragraph.h"
 #include "framework/text/text_span.h"
 
 namespace framework {
@@ -48,7 +49,6 @@ class RenderText final : public RenderObject {
   void Prepare(float width);
   void PlaceBoxes();
   bool IsEmpty() const { return words_.empty() && boxes_.empty(); }
-  bool Lie(const Words& words, Point point) const;
   void PaintWords(ui::Ref<ui::Canvas> canvas) const;
   void FadeOut(ui::Ref<ui::Canvas> canvas) const;
 

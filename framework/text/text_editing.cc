@@ -30,6 +30,11 @@ Span TextEditing::selection() const {
   return {std::min(cursor_, anchor_), std::max(cursor_, anchor_)};
 }
 
+std::u16string TextEditing::SelectedText() const {
+  const Span selected = selection();
+  return text_.substr(selected.start, selected.end - selected.start);
+}
+
 // --- Moving ---
 
 void TextEditing::MoveTo(size_t place, bool selecting) {
@@ -46,6 +51,11 @@ void TextEditing::Move(Step step, bool forward, bool selecting) {
     return MoveTo(forward ? selected.end : selected.start, false);
   }
   MoveTo(PlaceBeside(cursor_, step, forward), selecting);
+}
+
+void TextEditing::Select(Span range) {
+  MoveTo(range.start, false);
+  MoveTo(range.end, true);
 }
 
 // Behind the next word, or in front of the one before.

@@ -43,11 +43,14 @@ class TextEditing {
 
   const std::u16string& text() const { return text_; }
   Span selection() const;  // Empty: the cursor.
+  std::u16string SelectedText() const;
   size_t cursor() const { return cursor_; }
   Span composing() const { return composing_; }
 
   void MoveTo(size_t place, bool selecting);
   void Move(Step step, bool forward, bool selecting);
+  void Select(Span range);
+  void SelectAll() { Select({0, text_.size()}); }
   void Delete(Step step, bool forward);  // The selection, if there is one.
   // In place of the composition or the selection.
   void Type(std::u16string_view text, const Limits& limits);

@@ -69,6 +69,10 @@ Size RenderWidgetSpan::Measure(float width) {
   return size();
 }
 
+void RenderWidgetSpan::SetCutOff(bool is_cut_off) {
+  if (std::exchange(is_cut_off_, is_cut_off) != is_cut_off) MarkLayerChanged();
+}
+
 // ---- Slots ----------------------------------------------------------------------------------
 
 namespace {

@@ -40,10 +40,14 @@ class RenderWidgetSpan final : public RenderObject {
   // With its margins. An infinite width leaves it the one that it wants.
   Size Measure(float width);
 
-  bool IsGone() const override { return is_cut_off; }
+  // Behind the last line that is shown, or under an ellipsis, there is no place for it.
+  void SetCutOff(bool is_cut_off);
+  bool IsGone() const override { return is_cut_off_; }
 
-  uint8_t alignment;        // 0 baseline, 3 top, 4 bottom, 5 middle
-  bool is_cut_off = false;  // behind the last line, or under an ellipsis
+  uint8_t alignment;  // 0 baseline, 3 top, 4 bottom, 5 middle
+
+ private:
+  bool is_cut_off_ = false;
 };
 
 }  // namespace framework

@@ -128,9 +128,18 @@ void Text::Changed(bool changes_size, bool children_changed) const {
 Size Text::MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode,
                           Size room) {
   if (!IsMounted()) return {-1, -1};
+  const auto measure = [&](float least_width, float width) {
+    return context().slots.Call<Slot::kMeasureTextRenderObject>(
+        object(), Size{least_width, min.height}, Size{width, available.height});
+  };
   // Words are broken where the room ends, also when nothing but the words makes the width.
-  if (width_mode == MeasureMode::AtMost) available.width = std::min(available.width, room.width);
-  return context().slots.Call<Slot::kMeasureTextRenderObject>(object(), min, available);
+  const float most = available.width;
+  if (width_mode == MeasureMode::AtMost) available.width = std::min(most, room.width);
+  const Size size = measure(min.width, available.width);
+  if (size.width <= available.width) return size;
+  // Something in it is wider, and makes room for more words in each line.
+  const float width = std::min(size.width, most);
+  return measure(width, width);
 }
 
 float Text::GetDistanceToBaseline(float width, float height) {
