@@ -5,6 +5,7 @@
 
 #include "framework/pages/page_stack.h"
 #include "framework/text/field.h"
+#include "framework/text/text.h"
 #include "framework/text/utf16.h"
 #include "framework/window.h"
 
@@ -21,8 +22,12 @@ Page* PageOf(const RenderObject& object) {
   return nullptr;
 }
 
-bool IsInFront(const RenderInput& field) {
-  const Page* page = PageOf(field);
+// Displayed, and on the page that is used.
+bool IsInFront(const RenderObject& object) {
+  const Page* page = PageOf(object);
+  for (const RenderObject* above = &object; above != page; above = above->parent()) {
+    if (!above || above->IsGone()) return false;
+  }
   return page &&
          (page->id() == Page::kBar ? !page->IsGone() : page == Window::Current().pages().top());
 }
@@ -31,6 +36,7 @@ bool IsInFront(const RenderInput& field) {
 
 void Focus::Visit(vm::Visitor& visitor) const {
   visitor.Visit(field_);
+  visitor.Visit(selected_);
   visitor.Visit(last_field_);
   for (const RenderInput* field : waiting_) visitor.Visit(field);
   visitor.Visit(lifted_page_);
@@ -39,6 +45,7 @@ void Focus::Visit(vm::Visitor& visitor) const {
 void Focus::Give(RenderInput& field) {
   if (field_ == &field || !field.TakesKeyboard()) return;
   if (field_) TakeFrom(*field_);
+  EndSelection();
   field_ = last_field_ = &field;
   field.GotFocus(keyboard_height_);
 }
@@ -59,6 +66,7 @@ void Focus::Await(RenderInput& field) {
 
 void Focus::FollowPages() {
   if (field_ && !IsInFront(*field_)) TakeFrom(*field_);
+  if (selected_ && !IsInFront(*selected_)) EndSelection();
   RenderInput* last = nullptr;
   std::erase_if(waiting_, [&](RenderInput* field) {
     if (!IsInFront(*field)) return false;
@@ -66,6 +74,16 @@ void Focus::FollowPages() {
     return true;
   });
   if (last) Give(*last);
+}
+
+void Focus::Select(RenderText& text) {
+  if (field_) TakeFrom(*field_);
+  if (selected_ != &text) EndSelection();
+  selected_ = &text;
+}
+
+void Focus::EndSelection() {
+  if (selected_) std::exchange(selected_, nullptr)->selection()->Clear();
 }
 
 // ---- The keyboard ---------------------------------------------------------------------------
@@ -87,7 +105,12 @@ void Focus::Compose(std::string_view text) {
 }
 
 void Focus::Press(const ui::KeyData& key) {
-  if (!field_ || key.action == 0) return;
+  if (key.action == 0) return;
+  if (selected_ && key.modifiers & kControl) {
+    if (key.key == 'A') selected_->selection()->SelectAll();
+    if (key.key == 'C') Copy(selected_->selection()->SelectedText());
+  }
+  if (!field_) return;
   if (key.modifiers & kControl) {
     switch (key.key) {
       case 'V':  // The text follows.
@@ -120,6 +143,7 @@ void Focus::Copy(const std::u16string& text) {
 }
 
 void Focus::Tapped(const std::vector<const RenderObject*>& path) {
+  EndSelection();
   if (!field_ || field_->props().hold_keyboard) return;
   if (std::ranges::find(path, static_cast<const RenderObject*>(field_)) == path.end()) {
     TakeFrom(*field_);

@@ -12,8 +12,10 @@ namespace framework {
 class HitPath;
 class Page;
 class RenderInput;
+class RenderText;
 
-// Of a window: the field in which people type, and all that belongs to the keyboard.
+// Of a window: the field in which people type, and all that belongs to the keyboard. A text outside
+// of fields may have a selection while none of them has the focus.
 class Focus {
  public:
   void Visit(vm::Visitor& visitor) const;
@@ -29,7 +31,7 @@ class Focus {
   uint32_t NewWish() { return ++wishes_; }
   void Await(RenderInput& field);
   // With each frame, and when somebody has begun to wait. A page that comes on top of the field's
-  // takes the focus away.
+  // takes the focus away, and so does what hides the field.
   void FollowPages();
 
   // --- From the keyboard ---
@@ -40,7 +42,10 @@ class Focus {
   // The clipboard has the oldest copy that it hadn't.
   void CopyArrived() { --copies_under_way_; }
 
-  // A tap on something else takes the focus away.
+  // The text whose words can be selected by keys from now on.
+  void Select(RenderText& text);
+
+  // A tap on something else takes the focus away. Any tap ends a selection outside of fields.
   void Tapped(const std::vector<const RenderObject*>& path);
 
   // In pixels of the screen.
@@ -50,9 +55,11 @@ class Focus {
   double keyboard_height() const { return keyboard_height_; }
 
  private:
+  void EndSelection();
   void Copy(const std::u16string& text);
 
   RenderInput* field_ = nullptr;
+  RenderText* selected_ = nullptr;
   RenderInput* last_field_ = nullptr;  // That had it last.
   std::vector<RenderInput*> waiting_;
   uint32_t wishes_ = 0;

@@ -93,6 +93,8 @@ bool Contestant::Recognizes(TimePoint time) const {
       return std::abs(way_.y) > kTapSlop;
     case kHorizontalDrag:
       return std::abs(way_.x) > kTapSlop;
+    case kLongPress:
+      return has_rested;
     default:
       return false;
   }
@@ -193,8 +195,14 @@ Drag Contestant::ToDrag(TimePoint time) const {
     return Point{right_.x * way.x + down_.x * way.y, right_.y * way.x + down_.y * way.y};
   };
   const Point way = own(way_);
-  return {own(start_), own(place()), own(Velocity(time)), std::abs(way.x) > std::abs(way.y),
-          start_,      place()};
+  return {.start = own(start_),
+          .place = own(place()),
+          .velocity = own(Velocity(time)),
+          .horizontal = std::abs(way.x) > std::abs(way.y),
+          .start_in_window = start_,
+          .place_in_window = place(),
+          .is_mouse = is_mouse,
+          .has_rested = has_rested};
 }
 
 GestureEvent Contestant::EventOf(uint32_t type, State state, TimePoint time) const {
@@ -235,6 +243,11 @@ void Contestant::Tell(State state, TimePoint time) {
   told_ = way_;
 }
 
+void Contestant::Progress(State state, TimePoint time) {
+  if (taker) taker->Move(ToDrag(time));
+  Tell(state, time);
+}
+
 // ---- The contest ----------------------------------------------------------------------------
 
 using Stage = Contestant::Stage;
@@ -272,7 +285,8 @@ Contestant* Contest::Find(const Entrant& entrant) const {
   return found == contestants_.end() ? nullptr : found->get();
 }
 
-bool Contest::Down(int32_t finger, Point place, TimePoint time, std::vector<Entrant> entrants) {
+bool Contest::Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
+                   std::vector<Entrant> entrants) {
   // A tap elsewhere, or too late, is no second one.
   for (size_t i = 0; i < contestants_.size(); ++i) {
     Contestant& first = *contestants_[i];
@@ -299,6 +313,9 @@ bool Contest::Down(int32_t finger, Point place, TimePoint time, std::vector<Entr
           std::make_unique<Contestant>(*entrant.owner, entrant.taker, std::move(entrant.handlers)));
       contestant = contestants_.back().get();
       contestant->may_tap = !stops_glide;
+      contestant->is_mouse = is_mouse;
+      contestant->may_rest =
+          contestant->taker ? contestant->taker->WaitsForRest() : contestant->Is(kLongPress);
       fresh.push_back(contestant);
     }
     contestant->Add(finger, place, time);
@@ -323,7 +340,7 @@ bool Contest::Down(int32_t finger, Point place, TimePoint time, std::vector<Entr
     if (contestant->taker) contestant->taker->Touched();
     if (contestant->stage != Stage::kWaits) continue;
     contestant->Tell(State::kBegan, time);
-    if (contestant->Is(kLongPress)) {
+    if (contestant->may_rest) {
       contestant->due = TimePoint::Now() + kLongPressTime;
       contestant->owner->AnimateAfter(kLongPressTime);
     }
@@ -338,26 +355,24 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
   const auto has_won = [](const Contestant* contestant) {
     return contestant->stage == Stage::kWon;
   };
-  const auto move = [&](Contestant& winner, State state) {
-    if (winner.taker) winner.taker->Move(winner.ToDrag(time));
-    winner.Tell(state, time);
-  };
 
   std::vector<Contestant*> moved;
   for (Contestant* contestant : mine) {
     if (contestant->stage == Stage::kOut || !contestant->Follow(finger, place, time)) continue;
     moved.push_back(contestant);
     if (has_won(contestant)) {
-      move(*contestant, State::kMoved);
-    } else if (contestant->HasStrayed() &&
-               (contestant->Is(kTap) || contestant->Is(kDoubleTap) || contestant->Is(kLongPress))) {
-      Cancel(*contestant, time);
+      contestant->Progress(State::kMoved, time);
+    } else if (contestant->HasStrayed()) {
+      contestant->may_rest = false;
+      if (contestant->Is(kTap) || contestant->Is(kDoubleTap) || contestant->Is(kLongPress)) {
+        Cancel(*contestant, time);
+      }
     }
   }
   for (Contestant* contestant : moved) {
     if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
         Accept(*contestant, time)) {
-      move(*contestant, State::kRecognized);
+      contestant->Progress(State::kRecognized, time);
     }
   }
   // Nobody can go that way: then somebody may be pulled past an end, the outermost one first.
@@ -365,7 +380,7 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
     for (Contestant* contestant : moved | std::views::reverse) {
       if (contestant->stage == Stage::kWaits && contestant->taker &&
           contestant->taker->WantsPastEnd(contestant->ToDrag(time)) && Accept(*contestant, time)) {
-        move(*contestant, State::kRecognized);
+        contestant->Progress(State::kRecognized, time);
         break;
       }
     }
@@ -481,8 +496,10 @@ void Contest::CheckTime() {
     Contestant& contestant = *contestants_[i];
     if (contestant.stage != Stage::kWaits || contestant.due > now) continue;
     if (contestant.IsBetweenTaps()) Cancel(contestant, now);
-    if (contestant.Is(kLongPress) && contestant.IsTouched() && Accept(contestant, now)) {
-      contestant.Tell(State::kRecognized, now);
+    if (!contestant.may_rest || !contestant.IsTouched()) continue;
+    contestant.has_rested = true;
+    if (contestant.Recognizes(now) && Accept(contestant, now)) {
+      contestant.Progress(State::kRecognized, now);
     }
   }
   TellHeldTaps(now);

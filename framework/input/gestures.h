@@ -63,6 +63,9 @@ class Contestant {
   const std::vector<GestureHandler> handlers;
   Stage stage = Stage::kWaits;
   bool may_tap = true;
+  bool is_mouse = false;
+  bool may_rest = false;         // a long press would mean something here
+  bool has_rested = false;       // for the time of one, before it moved
   int taps = 0;                  // of a double tap
   TimePoint last_tap;            // as the events have it
   TimePoint due;                 // for a long press, and for the second tap
@@ -86,6 +89,8 @@ class Contestant {
   Point place() const { return {start_.x + way_.x, start_.y + way_.y}; }
   Drag ToDrag(TimePoint time) const;
   void Tell(State state, TimePoint time);
+  // It has won: the taker is moved, and scripts hear of it.
+  void Progress(State state, TimePoint time);
 
  private:
   struct Finger {
@@ -127,7 +132,8 @@ class Contest {
 
   void Visit(vm::Visitor& visitor) const;
   // Innermost first. False if the finger has stopped something that was gliding.
-  bool Down(int32_t finger, Point place, TimePoint time, std::vector<Entrant> entrants);
+  bool Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
+            std::vector<Entrant> entrants);
   void Move(int32_t finger, Point place, TimePoint time);
   void Up(int32_t finger, Point place, TimePoint time, bool cancelled);
   // Whether somebody has won with it.

@@ -100,17 +100,24 @@ void Pointers::Down(const ui::PointerData& event, Point place, TimePoint time) {
   const auto known = std::ranges::find(fingers_, event.pointer, &Finger::id);
   if (known != fingers_.end()) Up(*known, time, /*cancelled=*/true);
   const HitPath path = HitTestWindow(place);
-  Finger finger{.id = event.pointer, .target = TargetOf(path), .start = place, .place = place};
+  const bool is_mouse = mouse_ && Distance(*mouse_, place) <= kTapSlop;
+  if (!is_mouse) mouse_.reset();
+  Finger finger{.id = event.pointer,
+                .target = TargetOf(path),
+                .start = place,
+                .place = place,
+                .is_mouse = is_mouse};
   for (const HitPath::Entry& entry : path.entries()) {
     finger.path.push_back(const_cast<RenderObject*>(entry.object));
   }
   fingers_.push_back(std::move(finger));
-  fingers_.back().may_tap = contest_.Down(event.pointer, place, time, EntrantsOf(path));
+  fingers_.back().may_tap = contest_.Down(event.pointer, is_mouse, place, time, EntrantsOf(path));
   TellTouch(fingers_.back(), "touchstart", time);
 }
 
 void Pointers::Move(Finger& finger, Point place, TimePoint time) {
   finger.place = place;
+  if (finger.is_mouse) mouse_ = place;
   contest_.Move(finger.id, place, time);
   TellTouch(finger, "touchmove", time);
 }
@@ -156,6 +163,7 @@ void Pointers::TellTouch(const Finger& finger, Utf8 type, TimePoint time) {
 }
 
 void Pointers::Hover(const ui::PointerData& event, Point place) {
+  mouse_ = place;
   const HitPath path = HitTestWindow(place);
   const RenderObject* target = TargetOf(path);
   if (!target) return;
@@ -175,6 +183,7 @@ void Pointers::Hover(const ui::PointerData& event, Point place) {
 }
 
 void Pointers::Wheel(const ui::PointerData& event, Point place) {
+  mouse_ = place;
   const double ratio = Window::Current().pixel_ratio();
   const Point way{event.scroll_delta_x / ratio, event.scroll_delta_y / ratio};
   for (const Contest::Entrant& entrant : EntrantsOf(HitTestWindow(place))) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -16,6 +17,8 @@ struct Drag {
   Point start, place, velocity;  // per second
   bool horizontal = false;       // the main direction
   Point start_in_window, place_in_window;
+  bool is_mouse = false;
+  bool has_rested = false;  // a long press, before it moved
 
   // For who doesn't scroll by it. Whoever taps moves a little, too.
   static constexpr double kSlop = 4;
@@ -32,6 +35,9 @@ class DragTaker {
   // What scripts have attached to it. They hear of its drags, and may refuse them.
   virtual std::span<const GestureHandler> handlers() const { return {}; }
   virtual bool Wants(const Drag& drag) const = 0;
+  // Whether it is asked again when a finger has rested on it for the time of a long press. It has
+  // the contest check the time when it is animated.
+  virtual bool WaitsForRest() const { return false; }
   // When nobody does: asked from the outermost inwards. Content can be pulled past its end.
   virtual bool WantsPastEnd(const Drag& /*drag*/) const { return false; }
   virtual void Move(const Drag& drag) = 0;
@@ -63,6 +69,7 @@ class Pointers {
     const RenderObject* target;         // null: nothing was there
     std::vector<RenderObject*> path{};  // innermost first
     Point start{}, place{};
+    bool is_mouse = false;
     bool may_tap = true;
   };
 
@@ -73,6 +80,8 @@ class Pointers {
   void Wheel(const ui::PointerData& event, Point place);
   void TellTouch(const Finger& finger, Utf8 type, TimePoint time);
 
+  // Where a mouse was last, for only that is seen before it presses.
+  std::optional<Point> mouse_;
   std::vector<Finger> fingers_;
   Contest contest_;
   TimePoint last_tap_;

@@ -35,7 +35,9 @@ struct LetterBox {
 };
 // One for each line and direction, as high as the line.
 std::vector<LetterBox> BoxesOf(vm::Value paragraph, Span range);
-// Of the boxes that flow with the words, in their order; all zeros: cut off.
+// In the text each box that flows with the words is this character.
+constexpr char16_t kBoxInText = 0xFFFC;
+// In their order; all zeros: cut off.
 std::vector<LetterBox> PlaceholdersOf(vm::Value paragraph);
 
 // Where a cursor stands.

@@ -8,6 +8,7 @@
 #include "framework/render/painter.h"
 #include "framework/render/walk.h"
 #include "framework/text/fonts.h"
+#include "framework/text/utf16.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -43,7 +44,10 @@ size_t CountUtf16(std::string_view utf8) {
 }  // namespace
 
 RenderText::RenderText(Peer peer, const TextProps& props, OnPeer mark_dirty, const Children& spans)
-    : props(props), peer_(peer), mark_dirty_(mark_dirty) {
+    : props(props),
+      peer_(peer),
+      mark_dirty_(mark_dirty),
+      selection_(props.user_select ? std::make_unique<TextSelection>(*this) : nullptr) {
   SetChildren(spans);
 }
 
@@ -198,6 +202,7 @@ void RenderText::Prepare(float width) {
   if (paragraph_.IsNull()) {
     paragraph_ = Builder(*this).Build();
     width_ = -1;
+    if (selection_) selection_->TextChanged(WholeText());
   }
   if (width_ == width) return;
   ui::Paragraph_layout(paragraph(), width);
@@ -258,16 +263,18 @@ void RenderText::Paint(Painter& painter) {
 }
 
 void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
-  if (props.overflow == kEllipsis || props.overflow == kVisible) {
-    return ui::Paragraph_paint(paragraph(), canvas, {0, 0});
-  }
+  const auto paint = [&] {
+    if (selection_) selection_->Paint(canvas, paragraph_, root()->style.color);
+    ui::Paragraph_paint(paragraph(), canvas, {0, 0});
+  };
+  if (props.overflow == kEllipsis || props.overflow == kVisible) return paint();
   ui::Canvas_save(canvas);
   ui::Canvas_clipRect(canvas, {0, 0, size().width, size().height}, kIntersect, true);
   const bool fades =
       props.overflow == kFade && (ui::Paragraph_didExceedMaxLines(paragraph()) ||
                                   ui::Paragraph_longestLine(paragraph()) > size().width + 0.5);
   if (fades) ui::Canvas_saveLayerWithoutBounds(canvas, ui::Paint());
-  ui::Paragraph_paint(paragraph(), canvas, {0, 0});
+  paint();
   if (fades) {
     FadeOut(canvas);
     ui::Canvas_restore(canvas);
@@ -299,7 +306,13 @@ void RenderText::FadeOut(ui::Ref<ui::Canvas> canvas) const {
 }
 
 bool RenderText::HitTest(HitPath& path, Point point) const {
-  if (RenderObject::HitTest(path, point)) return true;  // a box
+  const bool hits = RenderObject::HitTest(path, point) || HitTestWords(path, point);
+  if (!selection_ || !Contains(point)) return hits;
+  path.Add(*this, point);
+  return true;
+}
+
+bool RenderText::HitTestWords(HitPath& path, Point point) const {
   if (paragraph_.IsNull() || !Contains(point)) return false;
   // The place between two letters that is nearest: the point may lie on either side of it.
   const size_t place = PlaceAt(paragraph_, point).offset;
@@ -314,6 +327,32 @@ bool RenderText::HitTest(HitPath& path, Point point) const {
     path.Add(*span, point);
   }
   return true;
+}
+
+// ---- Selecting ------------------------------------------------------------------------------
+
+void RenderText::ListDragTakers(std::vector<DragTaker*>& takers) {
+  if (selection_) takers.push_back(selection_.get());
+}
+
+// A finger rests on it.
+bool RenderText::Animate(TimePoint) {
+  window().pointers().contest().CheckTime();
+  return false;
+}
+
+vm::Value RenderText::ShownParagraph() {
+  Prepare(size().width);
+  return paragraph_;
+}
+
+std::u16string RenderText::WholeText() const {
+  std::u16string text;
+  for (const Words& words : words_) {
+    text.resize(words.start, kBoxInText);
+    text += ToUtf16(words.span->text);
+  }
+  return text;
 }
 
 // ---- Slots ----------------------------------------------------------------------------------

@@ -1,9 +1,10 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "framework/text/paragraph.h"
+#include "framework/text/text_selection.h"
 #include "framework/text/text_span.h"
 
 namespace framework {
@@ -22,6 +23,13 @@ class RenderText final : public RenderObject {
   void Layout(Size size) override;
   void Paint(Painter& painter) override;
   bool HitTest(HitPath& path, Point point) const override;
+  void ListDragTakers(std::vector<DragTaker*>& takers) override;
+  bool Animate(TimePoint now) override;
+
+  // Null if people can't select its words.
+  TextSelection* selection() const { return selection_.get(); }
+  // Laid out as it is seen.
+  vm::Value ShownParagraph();
 
   TextProps props;
   void Changed();
@@ -49,6 +57,8 @@ class RenderText final : public RenderObject {
   void Prepare(float width);
   void PlaceBoxes();
   bool IsEmpty() const { return words_.empty() && boxes_.empty(); }
+  std::u16string WholeText() const;
+  bool HitTestWords(HitPath& path, Point point) const;
   void PaintWords(ui::Ref<ui::Canvas> canvas) const;
   void FadeOut(ui::Ref<ui::Canvas> canvas) const;
 
@@ -60,6 +70,7 @@ class RenderText final : public RenderObject {
   float boxes_width_ = -1;      // the room that they were measured for
   bool boxes_changed_ = false;  // since the last layout
   std::vector<Words> words_;
+  const std::unique_ptr<TextSelection> selection_;
 };
 
 }  // namespace framework

@@ -226,3 +226,23 @@ test('text begins inside the padding, in the corners is the page', async () => {
   eq(px(30, 20), [238, 238, 238]);
   ok(px(50, 20)[0] < 100, `${px(50, 20)}`);
 });
+
+test('a field that is hidden hears no keys', async () => {
+  const { root } = await page(10);
+  const box = el('view', '', root);
+  const { input, take } = field('width:200px', {}, ['change']);
+  box.appendChild(input);
+  input.focus();
+  await frame();
+  await type('a');
+  box.updateStyle('display:none');
+  await frame();
+  await type('b');
+  box.updateStyle('display:flex');
+  await frame();
+  await type('c');
+  input.focus();
+  await frame();
+  await type('d');
+  eq(take().map(([, value]) => value), ['a', 'ad']);
+});
