@@ -228,7 +228,7 @@ test('text begins inside the padding, in the corners is the page', async () => {
 });
 
 test('a field that is hidden hears no keys', async () => {
-  const { root } = await page(10);
+  const { root } = await page();
   const box = el('view', '', root);
   const { input, take } = field('width:200px', {}, ['change']);
   box.appendChild(input);

@@ -14,8 +14,8 @@ let shell, field, value;
 before(async () => ({ shell } = await boot({ width: 375, height: 667 })));
 
 // A page with a field at its lower end, into which what was copied is pasted.
-async function fresh(id) {
-  const { root } = await page(id);
+async function fresh() {
+  const { root } = await page();
   field = el('input', FONT + 'position:absolute;bottom:20px;width:300px', null, { maxLength: -1 });
   field.onKeyboardValueChange((text) => { value = text; });
   root.appendChild(field);
@@ -56,7 +56,7 @@ const doubleTap = async (x, y) => {
 };
 
 test('mouse, long press, double click and keys select', async () => {
-  await fresh(1);
+  await fresh();
   const text = t('text', 'one two three', `${FONT}width:80px`); // In two lines.
   text.setAttribute('userSelect', true);
   const plain = t('text', 'plain words', FONT);
@@ -83,7 +83,7 @@ test('mouse, long press, double click and keys select', async () => {
 });
 
 test('one selection in a window is seen', async () => {
-  await fresh(2);
+  await fresh();
   const [a, b] = ['a b', 'c d'].map((words) => t('text', words, FONT));
   for (const text of [a, b]) text.setAttribute('userSelect', true);
   await frame();
@@ -101,7 +101,7 @@ test('one selection in a window is seen', async () => {
 });
 
 test('a finger scrolls over such a text, a mouse selects', async () => {
-  await fresh(3);
+  await fresh();
   const list = el('scrollview', 'height:100px', undefined, { scrollY: true, type: 'list' });
   const text = t('text', 'word '.repeat(100), FONT, list);
   text.setAttribute('userSelect', true);

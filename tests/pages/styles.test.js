@@ -80,7 +80,7 @@ test('what has no box has a style without one', async () => {
 });
 
 test('a class from outside brings the keyframes of its sheet', async () => {
-  const { ctx } = await page(5);
+  const { ctx } = await page();
   ctx.appendStyleSheets([{
     scopeId: 8, content: '.go{animation:go 100s} @keyframes go{from{background-color:#f00} to{background-color:#f00}}',
   }]);
