@@ -87,8 +87,14 @@ class LineMaker {
       width += At(i).width;
       if (!style_.soft_wrap || At(i).is_space || width <= limit_) continue;
       if (last_chance > first) return last_chance;
-      // A word that is too long for any line is cut where the line is full.
-      uint32_t end = std::max(i, first + 1);
+      // A word that is too long for any line is cut where the line is full, but never in a letter.
+      const auto is_letter = [&](uint32_t at) {
+        return text_.CanBreakBefore(at, TextPlaces::kGrapheme);
+      };
+      uint32_t end = i;
+      while (end > first && !is_letter(end)) --end;
+      if (end == first) ++end;
+      while (end < count && !is_letter(end)) ++end;
       while (end < count && At(end).is_space && !EndsHard(end)) ++end;
       return end;
     }

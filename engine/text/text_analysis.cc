@@ -33,6 +33,16 @@ UBreakIterator* Iterate(UBreakIteratorType type, const std::string& locale,
   return U_SUCCESS(status) ? iterator : nullptr;
 }
 
+// A consonant of India that hangs on the one before it: since Unicode 15.1 they are one letter.
+bool IsWithinConjunct(std::u16string_view text, size_t place) {
+  constexpr char16_t kJoiner = 0x200D;
+  constexpr std::u16string_view kLinkers = u"\u094D\u09CD\u0ACD\u0B4D\u0C4D\u0D4D";
+  if (place == text.size()) return false;
+  const size_t linker = text.substr(0, place).find_last_not_of(kJoiner);
+  return linker != text.npos && kLinkers.find(text[linker]) != kLinkers.npos &&
+         u_getIntPropertyValue(text[place], UCHAR_INDIC_SYLLABIC_CATEGORY) == U_INSC_CONSONANT;
+}
+
 void FindGraphemes(std::u16string_view text, TextPlaces& places) {
   constexpr char16_t kFirstCombining = 0x300;
   if (std::all_of(text.begin(), text.end(), [](char16_t c) { return c < kFirstCombining; })) {
@@ -46,7 +56,7 @@ void FindGraphemes(std::u16string_view text, TextPlaces& places) {
   UBreakIterator* iterator = Iterate(UBRK_CHARACTER, "", text);
   if (!iterator) return;
   for (int32_t place = ubrk_first(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {
-    places.flags[place] |= TextPlaces::kGrapheme;
+    if (!IsWithinConjunct(text, place)) places.flags[place] |= TextPlaces::kGrapheme;
   }
 }
 
@@ -57,6 +67,17 @@ bool EndsLine(char16_t unit) {
          kind == U_LB_NEXT_LINE;
 }
 
+// Between a quotation that has ended and a bracket, where ICU's rules of Unicode 15.0 see none.
+bool IsBehindQuotation(std::u16string_view text, size_t place) {
+  const auto is = [&](size_t at, ULineBreak kind) {
+    return u_getIntPropertyValue(text[at], UCHAR_LINE_BREAK) == kind;
+  };
+  if (text[place - 1] != u' ' || !is(place, U_LB_OPEN_PUNCTUATION)) return false;
+  const size_t mark = text.substr(0, place).find_last_not_of(u' ');
+  return mark != text.npos && mark > 0 && is(mark, U_LB_QUOTATION) && !is(mark - 1, U_LB_SPACE) &&
+         !is(mark - 1, U_LB_OPEN_PUNCTUATION);
+}
+
 bool IsEastAsian(std::u16string_view text) {
   constexpr char16_t kFirst = 0x2E80;
   return std::any_of(text.begin(), text.end(),
@@ -65,14 +86,18 @@ bool IsEastAsian(std::u16string_view text) {
 
 void FindLineBreaks(std::u16string_view text, const std::string& locale, TextPlaces& places) {
   // The Chinese rules take curly quotation marks for brackets. Without them a quotation sticks to
-  // the text around it where no spaces are written. Other languages turn them the other way.
-  const char* const own = IsEastAsian(text) ? "zh" : "en";
+  // the text around it where no spaces are written. Other languages turn them the other way. Small
+  // kana may begin a line, as in browsers.
+  const char* const own = IsEastAsian(text) ? "zh@lb=normal" : "en";
   UBreakIterator* iterator = Iterate(UBRK_LINE, locale.empty() ? own : locale, text);
   if (!iterator) return;
   ubrk_first(iterator);
   for (int32_t place = ubrk_next(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {
     const bool is_hard = EndsLine(text[place - 1]);
     places.flags[place] |= is_hard ? TextPlaces::kHardBreak : TextPlaces::kSoftBreak;
+  }
+  for (size_t place = 1; place < text.size(); ++place) {
+    if (IsBehindQuotation(text, place)) places.flags[place] |= TextPlaces::kSoftBreak;
   }
 }
 

@@ -42,14 +42,18 @@ TEST(Line, BreaksWhereTextAndWidthSaySo) {
       // Too long for any line.
       {u"a bcdefgh", 3, {u"0+1 a ", u"0+3 bcd", u"0+3 efg", u"0+1 h"}},
       {u"ae\u0301o", 0, {u"0+1 a", u"0+1 e\u0301", u"0+1 o"}},
+      {u"क्या", 0, {u"0+3 क्या"}},
       {u"a b\nc", 0, {u"0+1 a ", u"0+1 b\n", u"0+1 c"}},
       {u"ab", -kInfinity, {u"0+1 a", u"0+1 b"}},
       // No comma begins a line.
       {u"你好，世界", 5, {u"0+2 你", u"0+4 好，", u"0+4 世界"}},
       {u"你“好”世", 6, {u"0+2 你", u"0+6 “好”", u"0+2 世"}},
       // Elsewhere the same marks stand the other way round.
-      {u"„ab“ cd", 5, {u"0+5 „ab“ ", u"0+2 cd"}},
+      {u"„ab“ cd", 7, {u"0+5 „ab“ ", u"0+2 cd"}},
       {u"x ”ab” cd", 6, {u"0+1 x ", u"0+6 ”ab” ", u"0+2 cd"}},
+      {u"a “b” (c)", 7, {u"0+7 a “b” ", u"0+3 (c)"}},
+      // Small kana may begin a line.
+      {u"あキャ", 4, {u"0+4 あキ", u"0+2 ャ"}},
       // Words are found in a dictionary, and what ends a line is behind them.
       {u"ไปไหน\n", kInfinity, {u"0+5 ไปไหน\n", u"0+0 "}},
       // A mark doesn't hold lines together.
