@@ -10,7 +10,8 @@ const { readPng } = require('./browser/png.js');
 // Edges are softened and letters drawn a little differently, so the averages of small squares are
 // compared: the largest difference of one, and how many may differ visibly.
 const SQUARE = 5; // Points.
-const VISIBLE = 12, LARGEST = { boxes: 40, text: 100 }, MOST = { boxes: 0.005, text: 0.05 };
+const VISIBLE = 12;
+const LARGEST = { boxes: 40, text: 100, languages: 80 }, MOST = { boxes: 0.005, text: 0.05, languages: 0.08 };
 
 function build([style, ...content], parent) {
   if (typeof content[0] === 'string') return t('text', content[0], style, parent);

@@ -55,4 +55,22 @@ exports.cases = {
       ['text-align:center', 'Words in the middle that need more than one line, though nothing else tells how wide they are.']],
     ['margin:10px;padding:10px;border:1px solid #999;width:140px;box-sizing:border-box', 'In a narrow box with a border'],
   ],
+  languages: [
+    ['display:flex;flex-direction:row;flex-wrap:wrap;font-family:"Noto Sans","Noto Sans CJK SC","Noto Sans Arabic",' +
+      '"Noto Sans Hebrew","Noto Sans Thai","Noto Sans Devanagari","Noto Color Emoji"',
+      ...[
+        'He said “yes” (and more): a well-known, state-of-the-art test about 50% off.',
+        '„Größe“ heißt Maß, so sagt man: ‚schön‘ und »gut« sind Schifffahrten.',
+        '今天天气很好，我们去公园散步。他说：“我叫小明”，这是一个测试。',
+        '吾輩は猫である。ちょっと待って、キャッシュとニャーニャー、データベース。',
+        '모든 인간은 태어날 때부터 자유로우며 그 존엄과 권리에 있어 동등하다.',
+        'มนุษย์ทั้งหลายเกิดมามีอิสระและเสมอภาคกันในเกียรติศักดิ์และสิทธิ',
+        'सभी मनुष्यों को गौरव और अधिकारों के मामले में जन्मजात स्वतन्त्रता प्राप्त है।',
+        '👨‍👩‍👧‍👦😀😃👍🏽🇩🇪🇫🇷❤️ hello 😀 world 👋🏻👋🏼 “🙂” (🎉)',
+      ].map((text) => ['width:150px;height:110px;margin:8px', text]),
+      ...[
+        'يولد جميع الناس أحرارًا متساوين في الكرامة والحقوق وعليهم أن يعامل بعضهم بعضًا.',
+        'כל בני האדם נולדו בני חורין ושווים בערכם ובזכויותיהם, כולם חוננו בתבונה.',
+      ].map((text) => ['width:150px;height:110px;margin:8px;direction:rtl;text-align:right', text])],
+  ],
 };
