@@ -150,6 +150,20 @@ test('a worklet moves an element', async () => {
   eq([rect.width, rect.height], [50, 20]);
 });
 
+test('words have the colour that a worklet gives their element', async () => {
+  const { ctx } = await page();
+  const text = el('text', 'font-size:40px;line-height:40px;color:#f00');
+  text.appendChild(ctx.createTextNode('■■'));
+  await frame();
+  eq(px(30, 22), RED);
+  const mapperId = W.startMapper(ctx.getWindowId(), worklet((windowId, [tag]) => {
+    workletUIModule.updateNodeStyle(tag, 'color:#00f');
+  }), [], []);
+  text.addAnimatedStyle({ mapperId, initialStyle: '' });
+  await frame();
+  eq(px(30, 22), BLUE);
+});
+
 test('a worklet makes a picture of a snapshot, by its tag alone', async () => {
   const { ctx } = await page();
   const large = el('view', 'width:10px;height:10px;transform-origin:0 0;transform:scale(10)');
