@@ -24,6 +24,7 @@ void Window::Visit(vm::Visitor& visitor) const {
   intersections_.Visit(visitor);
   snapshots_.Visit(visitor);
   fonts_.Visit(visitor);
+  paragraph_builders_.Visit(visitor);
   for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) {
     for (const RenderObject* object : *objects) visitor.Visit(object);
   }

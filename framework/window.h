@@ -9,6 +9,7 @@
 #include "framework/render/render_object.h"
 #include "framework/services.h"
 #include "framework/text/fonts.h"
+#include "framework/text/paragraph_builders.h"
 
 namespace framework {
 
@@ -41,6 +42,7 @@ class Window : public vm::NativeObject {
   Intersections& intersections() { return intersections_; }
   Snapshots& snapshots() { return snapshots_; }
   Fonts& fonts() { return fonts_; }
+  ParagraphBuilders& paragraph_builders() { return paragraph_builders_; }
   RuntimeHandle* runtime() const { return runtime_; }
   WindowHandle* handle() const { return handle_; }
 
@@ -116,6 +118,7 @@ class Window : public vm::NativeObject {
   Intersections intersections_;
   Snapshots snapshots_;
   Fonts fonts_;
+  ParagraphBuilders paragraph_builders_;
   const int32_t id_;
   std::vector<int32_t> timed_pages_;
   int64_t application_ = 0;

@@ -66,6 +66,7 @@ bool FontCollection::AddFont(std::span<const uint8_t> bytes, std::string_view fa
     added_[FoldCase(family.empty() ? face->family() : family)].push_back(face);
   }
   resolved_.Clear();
+  ++version_;
   return !faces.empty();
 }
 
@@ -78,6 +79,7 @@ void FontCollection::RemoveFonts() {
   const std::lock_guard lock(mutex_);
   added_.clear();
   resolved_.Clear();
+  ++version_;
 }
 
 std::shared_ptr<const FontFace> FontCollection::FindAdded(const std::string& family,

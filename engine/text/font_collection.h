@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -36,6 +37,8 @@ class FontCollection {
 
   // For the layout of text.
   std::shared_ptr<const FontStack> Resolve(const FontChoice& choice);
+  // Grows when fonts come or go: a choice may come to others from then on.
+  uint32_t version() const { return version_; }
 
  private:
   struct ChoiceHash {
@@ -46,6 +49,7 @@ class FontCollection {
   std::shared_ptr<const FontFace> FindAdded(const std::string& family,
                                             const FontChoice& choice) const;
 
+  std::atomic<uint32_t> version_ = 0;
   mutable std::mutex mutex_;
   std::map<std::string, std::vector<std::shared_ptr<const FontFace>>> added_;
   tarnwell::base::HashingLRUCache<FontChoice, std::shared_ptr<const FontStack>, ChoiceHash>

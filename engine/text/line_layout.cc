@@ -9,8 +9,6 @@
 #include <optional>
 #include <utility>
 
-#include "engine/text/font_stack.h"
-
 namespace engine {
 namespace {
 
@@ -23,10 +21,10 @@ bool IsWideSpace(const ShapedText& text, const Cluster& cluster) {
 
 class LineMaker {
  public:
-  LineMaker(const ShapedText& text, const ParagraphStyle& style, FontCollection& fonts, float width)
+  LineMaker(const ShapedText& text, const ParagraphLook& look, float width)
       : text_(text),
-        style_(style),
-        fonts_(fonts),
+        style_(look.style),
+        strut_(look.strut),
         width_(width),
         // Sums of widths differ in their last digits with the order of adding. A paragraph has to
         // fit into the width that it was measured to need.
@@ -121,7 +119,7 @@ class LineMaker {
       const TextRun& run = text_.RunOf(std::max(end, line.first + 1) - 1);
       if (style != run.style) {
         style = run.style;
-        line.ellipsis = ShapeEllipsis(text_.StyleOf(run));
+        line.ellipsis = ShapeEllipsis(text_.source.styles[run.style]);
         ellipsis_width = 0;
         for (const Cluster& cluster : line.ellipsis->clusters) ellipsis_width += cluster.width;
       }
@@ -132,12 +130,12 @@ class LineMaker {
     line.metrics.range.end = std::max<size_t>(line.metrics.range.end, At(end).text);
   }
 
-  std::shared_ptr<const ShapedText> ShapeEllipsis(const TextStyle& style) const {
+  std::shared_ptr<const ShapedText> ShapeEllipsis(std::shared_ptr<const TextLook> look) const {
     return std::make_shared<const ShapedText>(ShapeText({.text = style_.ellipsis,
-                                                         .styles = {style},
+                                                         .styles = {std::move(look)},
                                                          .placeholders = {},
                                                          .spans = {{style_.ellipsis.size(), 0}}},
-                                                        style_, fonts_));
+                                                        style_));
   }
 
   uint32_t VisibleEnd(const TextLine& line) const {
@@ -247,14 +245,14 @@ class LineMaker {
   }
 
   void PlaceLines() {
-    const std::optional<Extent> strut = StrutExtent();
     double top = 0;
     for (TextLine& line : result_.lines) {
       Extent extent = ExtentOf(line);
-      if (strut && style_.strut->force_height) {
-        extent = *strut;
-      } else if (strut) {
-        extent = {std::max(extent.ascent, strut->ascent), std::max(extent.descent, strut->descent)};
+      if (strut_ && style_.strut->force_height) {
+        extent = *strut_;
+      } else if (strut_) {
+        extent = {std::max(extent.ascent, strut_->ascent),
+                  std::max(extent.descent, strut_->descent)};
       }
       line.metrics.ascent = extent.ascent;
       line.metrics.descent = extent.descent;
@@ -269,17 +267,6 @@ class LineMaker {
       text_descent = std::max(text_descent, run.text.descent);
     });
     result_.ideographic_baseline = first.metrics.baseline + text_descent;
-  }
-
-  std::optional<Extent> StrutExtent() const {
-    if (!style_.strut) return std::nullopt;
-    const StrutStyle& strut = *style_.strut;
-    FontFace::Metrics metrics = fonts_.Resolve(strut.font)->primary().face->metrics();
-    const float own_gap = std::isnan(strut.height) ? metrics.line_gap : 0;
-    metrics.line_gap = 0;
-    Extent extent = LineExtent(metrics, strut.font_size, strut.height, strut.half_leading);
-    const float gap = (strut.leading >= 0 ? strut.leading : own_gap) * strut.font_size;
-    return Extent{extent.ascent + gap / 2, extent.descent + gap / 2};
   }
 
   Extent ExtentOf(const TextLine& line) const {
@@ -306,7 +293,7 @@ class LineMaker {
 
   const ShapedText& text_;
   const ParagraphStyle& style_;
-  FontCollection& fonts_;
+  const std::optional<Extent>& strut_;
   const float width_;
   const double limit_;
   LineLayout result_;
@@ -314,9 +301,8 @@ class LineMaker {
 
 }  // namespace
 
-LineLayout LayOutLines(const ShapedText& text, const ParagraphStyle& style, FontCollection& fonts,
-                       float width) {
-  return LineMaker(text, style, fonts, width).Make();
+LineLayout LayOutLines(const ShapedText& text, const ParagraphLook& look, float width) {
+  return LineMaker(text, look, width).Make();
 }
 
 IntrinsicWidths MeasureIntrinsicWidths(const ShapedText& text, bool soft_wrap) {

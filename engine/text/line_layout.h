@@ -49,8 +49,7 @@ struct LineLayout {
 };
 
 // `width` isn't negative and may be infinite.
-LineLayout LayOutLines(const ShapedText& text, const ParagraphStyle& style, FontCollection& fonts,
-                       float width);
+LineLayout LayOutLines(const ShapedText& text, const ParagraphLook& look, float width);
 
 struct IntrinsicWidths {
   float smallest = 0;

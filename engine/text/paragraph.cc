@@ -56,10 +56,10 @@ class Graphemes {
 
 }  // namespace
 
-Paragraph::Paragraph(ParagraphStyle style, std::unique_ptr<const ShapedText> text,
-                     std::shared_ptr<FontCollection> fonts)
-    : style_(std::move(style)), text_(std::move(text)), fonts_(std::move(fonts)) {
-  const IntrinsicWidths widths = MeasureIntrinsicWidths(*text_, style_.soft_wrap);
+Paragraph::Paragraph(std::shared_ptr<const ParagraphLook> look,
+                     std::unique_ptr<const ShapedText> text)
+    : look_(std::move(look)), text_(std::move(text)) {
+  const IntrinsicWidths widths = MeasureIntrinsicWidths(*text_, look_->style.soft_wrap);
   min_intrinsic_width_ = widths.smallest;
   max_intrinsic_width_ = widths.largest;
 }
@@ -68,7 +68,7 @@ Paragraph::~Paragraph() = default;
 
 void Paragraph::Layout(float width) {
   width_ = std::isnan(width) ? std::numeric_limits<float>::infinity() : std::max(width, 0.f);
-  LineLayout layout = LayOutLines(*text_, style_, *fonts_, width_);
+  LineLayout layout = LayOutLines(*text_, *look_, width_);
   lines_ = std::move(layout.lines);
   height_ = layout.height;
   longest_line_ = layout.longest_line;
@@ -179,7 +179,7 @@ TextRange Paragraph::GraphemeAt(size_t offset) const {
 }
 
 TextRange Paragraph::WordAt(size_t offset) const {
-  return FindWord(text_->source.text, offset, style_.text.font.locale);
+  return FindWord(text_->source.text, offset, look_->style.text.font.locale);
 }
 
 TextRange Paragraph::LineAt(TextPosition position) const {

@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "engine/display_list/display_list.h"
-#include "engine/text/font_collection.h"
 #include "engine/text/text_analysis.h"
 #include "engine/text/text_style.h"
 
 namespace engine {
 
+struct ParagraphLook;
 struct ShapedText;
 struct TextLine;
 
@@ -86,12 +86,10 @@ class Paragraph {
 
  private:
   friend class ParagraphBuilder;
-  Paragraph(ParagraphStyle style, std::unique_ptr<const ShapedText> text,
-            std::shared_ptr<FontCollection> fonts);
+  Paragraph(std::shared_ptr<const ParagraphLook> look, std::unique_ptr<const ShapedText> text);
 
-  const ParagraphStyle style_;
+  const std::shared_ptr<const ParagraphLook> look_;
   const std::unique_ptr<const ShapedText> text_;
-  const std::shared_ptr<FontCollection> fonts_;
   std::vector<TextLine> lines_;
   float min_intrinsic_width_ = 0;
   float max_intrinsic_width_ = 0;

@@ -56,14 +56,25 @@ ParagraphStyle Bounded(ParagraphStyle style) {
 }  // namespace
 
 ParagraphBuilder::ParagraphBuilder(ParagraphStyle style, std::shared_ptr<FontCollection> fonts)
-    : style_(Bounded(std::move(style))), fonts_(std::move(fonts)) {
-  text_.styles.push_back(style_.text);
-  open_styles_.push_back(0);
+    : fonts_(std::move(fonts)) {
+  MakeLook(Bounded(std::move(style)));
+  Start();
+}
+
+void ParagraphBuilder::Start() {
+  text_ = {};
+  text_.styles = {look_->text};
+  open_styles_ = {0};
+}
+
+void ParagraphBuilder::MakeLook(ParagraphStyle style) {
+  fonts_version_ = fonts_->version();
+  look_ = std::make_shared<const ParagraphLook>(std::move(style), *fonts_);
 }
 
 void ParagraphBuilder::PushStyle(TextStyle style) {
   open_styles_.push_back(static_cast<uint32_t>(text_.styles.size()));
-  text_.styles.push_back(Bounded(std::move(style)));
+  text_.styles.push_back(std::make_shared<const TextLook>(Bounded(std::move(style)), *fonts_));
 }
 
 void ParagraphBuilder::PopStyle() {
@@ -103,11 +114,11 @@ void ParagraphBuilder::AddSpan(std::u16string_view text, int placeholder) {
 }
 
 std::unique_ptr<Paragraph> ParagraphBuilder::Build() {
-  StyledText text = std::exchange(text_, {});
-  open_styles_ = {0};
-  text_.styles.push_back(style_.text);
-  auto shaped = std::make_unique<const ShapedText>(ShapeText(std::move(text), style_, *fonts_));
-  return std::unique_ptr<Paragraph>(new Paragraph(style_, std::move(shaped), fonts_));
+  if (fonts_version_ != fonts_->version()) MakeLook(look_->style);
+  text_.styles[0] = look_->text;
+  auto shaped = std::make_unique<const ShapedText>(ShapeText(std::move(text_), look_->style));
+  Start();
+  return std::unique_ptr<Paragraph>(new Paragraph(look_, std::move(shaped)));
 }
 
 }  // namespace engine

@@ -5,12 +5,14 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/text/font_collection.h"
 #include "engine/text/paragraph.h"
 #include "engine/text/styled_text.h"
 
 namespace engine {
 
-// Takes the text of a paragraph piece by piece, each in the style that was pushed last.
+// Takes the text of a paragraph piece by piece, each in the style that was pushed last. Texts that
+// look alike are best made by one builder, which works out their style once.
 class ParagraphBuilder {
  public:
   ParagraphBuilder(ParagraphStyle style, std::shared_ptr<FontCollection> fonts);
@@ -29,8 +31,12 @@ class ParagraphBuilder {
  private:
   void AddSpan(std::u16string_view text, int placeholder);
 
-  const ParagraphStyle style_;
+  void MakeLook(ParagraphStyle style);
+  void Start();
+
   const std::shared_ptr<FontCollection> fonts_;
+  uint32_t fonts_version_;
+  std::shared_ptr<const ParagraphLook> look_;
   std::vector<uint32_t> open_styles_;  // in `text_`
   StyledText text_;
 };

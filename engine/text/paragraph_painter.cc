@@ -19,8 +19,8 @@ struct Segment {
   float right;
   float baseline;
 
-  const TextStyle& style() const { return text->source.styles[style_index]; }
-  const FontFace::Metrics& metrics() const { return text->metrics[style_index]; }
+  const TextStyle& style() const { return text->source.styles[style_index]->style; }
+  const FontFace::Metrics& metrics() const { return text->source.styles[style_index]->metrics; }
 };
 
 std::vector<Segment> SegmentsOf(const TextLine& line, Point origin) {

@@ -89,8 +89,8 @@ Extent PlaceholderExtent(const Placeholder& box, const Extent& text) {
 
 class Shaper {
  public:
-  Shaper(StyledText source, const ParagraphStyle& paragraph, FontCollection& fonts)
-      : paragraph_(paragraph), fonts_(fonts), buffer_(hb_buffer_create()) {
+  Shaper(StyledText source, const ParagraphStyle& paragraph)
+      : paragraph_(paragraph), buffer_(hb_buffer_create()) {
     result_.source = std::move(source);
   }
 
@@ -99,10 +99,6 @@ class Shaper {
     result_.places = FindPlaces(text, paragraph_.text.font.locale);
     levels_ = FindBidiLevels(text, paragraph_.direction);
     printable_ = MakePrintable(text);
-    for (const TextStyle& style : result_.source.styles) {
-      stacks_.push_back(fonts_.Resolve(style.font));
-      result_.metrics.push_back(stacks_.back()->primary().face->metrics());
-    }
     result_.clusters.reserve(text.size() + 1);
     result_.glyphs.reserve(text.size());
 
@@ -131,7 +127,7 @@ class Shaper {
 
   // Cuts a span where the direction, the script or the font changes, but never within a grapheme.
   void ShapeSpan(size_t start, const StyledText::Span& span) {
-    const FontStack& stack = *stacks_[span.style];
+    const FontStack& stack = *Look(span.style).fonts;
     Stretch stretch{start, start, 0, HB_SCRIPT_COMMON, {}};
     while (stretch.end < span.end) {
       const size_t grapheme = stretch.end, end = FindGraphemeEnd(grapheme, span.end);
@@ -170,7 +166,7 @@ class Shaper {
   }
 
   void ShapeStretch(const Stretch& stretch, uint32_t style_index) {
-    const TextStyle& style = result_.source.styles[style_index];
+    const TextStyle& style = Look(style_index).style;
     const FontFace& face = *stretch.font.face;
     AddRun(style_index, stretch.level, stretch.font);
 
@@ -270,7 +266,7 @@ class Shaper {
 
   void AddPlaceholder(size_t start, const StyledText::Span& span) {
     const Placeholder& box = result_.source.placeholders[span.placeholder];
-    AddRun(span.style, levels_[start], stacks_[span.style]->primary());
+    AddRun(span.style, levels_[start], Look(span.style).fonts->primary());
     TextRun& run = result_.runs.back();
     run.placeholder = span.placeholder;
     run.line = run.normal_line = PlaceholderExtent(box, run.text);
@@ -280,15 +276,15 @@ class Shaper {
 
   void AddEnd() {
     const uint32_t style = result_.source.last_style;
-    AddRun(style, paragraph_.direction == TextDirection::kRightToLeft, stacks_[style]->primary());
+    AddRun(style, paragraph_.direction == TextDirection::kRightToLeft,
+           Look(style).fonts->primary());
     const auto end = static_cast<uint32_t>(result_.source.text.size());
     result_.clusters.push_back({end, static_cast<uint32_t>(result_.runs.size() - 1),
                                 static_cast<uint32_t>(result_.glyphs.size()), 0, 0, false, false});
   }
 
   void AddRun(uint32_t style_index, uint8_t level, const FontRef& font) {
-    const TextStyle& style = result_.source.styles[style_index];
-    const FontFace::Metrics& metrics = result_.metrics[style_index];
+    const auto& [style, fonts, metrics] = Look(style_index);
     const float size = style.font_size;
     const Extent normal = LineExtent(font.face->metrics(), size, kNormalHeight, false);
     // A height that is set holds whatever font a character is found in.
@@ -304,39 +300,23 @@ class Shaper {
                             .normal_line = normal});
   }
 
+  const TextLook& Look(uint32_t style) const { return *result_.source.styles[style]; }
+
   struct BufferDeleter {
     void operator()(hb_buffer_t* buffer) const { hb_buffer_destroy(buffer); }
   };
 
   const ParagraphStyle& paragraph_;
-  FontCollection& fonts_;
   const std::unique_ptr<hb_buffer_t, BufferDeleter> buffer_;
   std::vector<uint8_t> levels_;
   std::u16string printable_;
-  std::vector<std::shared_ptr<const FontStack>> stacks_;  // one for each style
   ShapedText result_;
 };
 
 }  // namespace
 
-ShapedText ShapeText(StyledText source, const ParagraphStyle& style, FontCollection& fonts) {
-  return Shaper(std::move(source), style, fonts).Shape();
-}
-
-Extent LineExtent(const FontFace::Metrics& metrics, float font_size, float height,
-                  bool half_leading) {
-  const float ascent = metrics.ascent * font_size, descent = metrics.descent * font_size;
-  if (std::isnan(height)) {
-    const float half_gap = metrics.line_gap * font_size / 2;
-    return {ascent + half_gap, descent + half_gap};
-  }
-  const float wanted = height * font_size, natural = ascent + descent;
-  if (half_leading) {
-    const float half_extra = (wanted - natural) / 2;
-    return {ascent + half_extra, descent + half_extra};
-  }
-  const float factor = natural > 0 ? wanted / natural : 0;
-  return {ascent * factor, descent * factor};
+ShapedText ShapeText(StyledText source, const ParagraphStyle& paragraph) {
+  return Shaper(std::move(source), paragraph).Shape();
 }
 
 }  // namespace engine

@@ -5,21 +5,12 @@
 #include <vector>
 
 #include "engine/display_list/geometry.h"
-#include "engine/text/font_collection.h"
-#include "engine/text/font_face.h"
 #include "engine/text/styled_text.h"
 #include "engine/text/text_analysis.h"
+#include "engine/text/text_look.h"
 
 // The text of a paragraph turned into glyphs. It holds for every width: lines are cut from it.
 namespace engine {
-
-// How far something reaches above and below the baseline.
-struct Extent {
-  float ascent = 0;
-  float descent = 0;
-
-  float Height() const { return ascent + descent; }
-};
 
 struct ShapedGlyph {
   uint32_t id;
@@ -52,7 +43,6 @@ struct TextRun {
 struct ShapedText {
   StyledText source;
   TextPlaces places;
-  std::vector<FontFace::Metrics> metrics;  // of the font of each style
   std::vector<TextRun> runs;
   // In the order of the text. The last one is empty and stands for its end.
   std::vector<Cluster> clusters;
@@ -60,16 +50,12 @@ struct ShapedText {
 
   size_t ClusterCount() const { return clusters.size() - 1; }
   const TextRun& RunOf(size_t cluster) const { return runs[clusters[cluster].run]; }
-  const TextStyle& StyleOf(const TextRun& run) const { return source.styles[run.style]; }
+  const TextStyle& StyleOf(const TextRun& run) const { return source.styles[run.style]->style; }
   bool CanBreakBefore(size_t cluster, uint8_t kind) const {
     return places.Is(clusters[cluster].text, kind);
   }
 };
 
-ShapedText ShapeText(StyledText source, const ParagraphStyle& style, FontCollection& fonts);
-
-// The height of a line in this font and size, `height` as in TextStyle.
-Extent LineExtent(const FontFace::Metrics& metrics, float font_size, float height,
-                  bool half_leading);
+ShapedText ShapeText(StyledText source, const ParagraphStyle& paragraph);
 
 }  // namespace engine

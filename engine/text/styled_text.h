@@ -2,12 +2,15 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
 #include "engine/text/text_style.h"
 
 namespace engine {
+
+struct TextLook;
 
 // What a ParagraphBuilder has collected.
 struct StyledText {
@@ -18,7 +21,7 @@ struct StyledText {
   };
 
   std::u16string text;  // with U+FFFC for each placeholder
-  std::vector<TextStyle> styles;
+  std::vector<std::shared_ptr<const TextLook>> styles;
   std::vector<Placeholder> placeholders;
   std::vector<Span> spans;
   uint32_t last_style = 0;  // gives an empty last line its height

@@ -133,6 +133,24 @@ TEST_F(ShownText, ABoxStandsBetweenTheWords) {
   EXPECT_EQ(0xFFFFFFFF, window.At(49, 40));
 }
 
+TEST_F(ShownText, ALineUnderTwoPiecesHasNoSeam) {
+  TextStyle style = Mono();
+  style.font_size = 15;  // The pieces meet in the middle of a pixel.
+  style.decoration_line = 1;
+  style.decoration_color = kBlack;
+  Show([&] {
+    const Held first = Span("\u00A0\u00A0\u00A0", {}, style), second = Span("\u00A0", {}, style);
+    return Text(Span("", {first, second}, style), {.direction = 1});
+  });
+  const auto drawn = window.Draw();
+  int line_height = 0;
+  for (int y = 0; y < 30; ++y) {
+    line_height += drawn->At(0, y) != 0xFFFFFFFF;
+    for (int x = 1; x < 30; ++x) EXPECT_EQ(drawn->At(x, y), drawn->At(0, y)) << x << ", " << y;
+  }
+  EXPECT_GT(line_height, 0);
+}
+
 TEST_F(ShownText, WhatDoesNotFitEndsInDots) {
   const auto show = [&](uint8_t overflow) {
     Show([&] {

@@ -88,17 +88,14 @@ void RenderText::WaitingChanged(const std::string& family) {
 // Goes over the spans by a loop, for they may lie as deep in each other as elements can.
 class RenderText::Builder {
  public:
-  explicit Builder(RenderText& text) : text_(text), builder_(ui::Make<ui::ParagraphBuilder>()) {
-    text_.words_.clear();
-    ui::ParagraphBuilder_Create(builder_, MakeParagraphStyle());
-  }
+  explicit Builder(RenderText& text) : text_(text) { text_.words_.clear(); }
 
   vm::Value Build() {
-    if (const RenderTextSpan* root = text_.root()) Open(*root, TextStyle());
+    const RenderTextSpan* root = text_.root();
+    if (root) Open(*root, TextStyle());
     while (!open_.empty()) {
       const RenderObject* next = open_.back().next_child;
       if (!next) {
-        ui::ParagraphBuilder_pop(builder_);
         open_.pop_back();
         continue;
       }
@@ -109,6 +106,9 @@ class RenderText::Builder {
         AddBox(*box);
       }
     }
+    if (builder_.value().IsNull()) {
+      Begin(root ? ToUiStyle(root->style, root->shadows) : ui::TextStyle());
+    }
     const auto paragraph = ui::Make<ui::Paragraph>();
     ui::ParagraphBuilder_build(builder_, paragraph);
     return paragraph.value();
@@ -116,42 +116,15 @@ class RenderText::Builder {
 
  private:
   struct OpenSpan {
+    const RenderTextSpan* span;
     const RenderObject* next_child;
     TextStyle style;
   };
 
-  ui::ParagraphStyle MakeParagraphStyle() const {
-    const TextProps& props = text_.props;
-    ui::ParagraphStyle style{
-        .align = static_cast<engine::TextAlign>(std::min<uint8_t>(props.align, 5)),
-        .direction = props.direction == 0 ? engine::TextDirection::kRightToLeft
-                                          : engine::TextDirection::kLeftToRight,
-        .soft_wrap = props.soft_wrap,
-        .max_lines = static_cast<uint32_t>(std::max(props.max_lines, 0)),
-        .ellipsis = props.overflow == kEllipsis ? u"…" : u""};
-    if (const RenderTextSpan* root = text_.root()) {
-      // Smaller words don't make a line lower.
-      style.strut = engine::StrutStyle{.font = FontOf(root->style),
-                                       .font_size = root->style.font_size,
-                                       .height = root->style.height,
-                                       .half_leading = true};
-      style.text = ToUiStyle(root->style, root->shadows);
-    }
-    return style;
-  }
-
   void Open(const RenderTextSpan& span, const TextStyle& parent) {
-    open_.push_back({span.first_child(), UnderParent(span.style, parent)});
-    ui::TextStyle style = ToUiStyle(open_.back().style, span.shadows);
-    // Words take their place, but aren't seen as long as their font is on its way.
-    if (text_.window().fonts().IsPending(span.style.font_families)) {
-      style.color = 0;
-      style.decoration = 0;
-      style.shadows.clear();
-    }
-    ui::ParagraphBuilder_pushStyle(builder_, style);
+    open_.push_back({&span, span.first_child(), UnderParent(span.style, parent)});
     if (span.text.empty()) return;
-    ui::ParagraphBuilder_addText(builder_, span.text);
+    AddInStyle([&] { ui::ParagraphBuilder_addText(builder_, span.text); });
     const size_t start = std::exchange(length_, length_ + CountUtf16(span.text));
     text_.words_.push_back({start, length_, &span});
   }
@@ -164,15 +137,57 @@ class RenderText::Builder {
                            : span.alignment == 4 ? kBottom
                            : span.alignment == 5 ? kMiddle
                                                  : kAboveBaseline;
-    ui::ParagraphBuilder_addPlaceholder(builder_, box->size.width, box->size.height, alignment,
-                                        engine::TextBaseline::kAlphabetic, 0.0);
+    AddInStyle([&] {
+      ui::ParagraphBuilder_addPlaceholder(builder_, box->size.width, box->size.height, alignment,
+                                          engine::TextBaseline::kAlphabetic, 0.0);
+    });
     ++length_;
   }
 
+  // The style of the innermost open span. Most texts have but one, which is that of the paragraph.
+  template <typename Add>
+  void AddInStyle(Add&& add) {
+    const auto& [span, next_child, merged] = open_.back();
+    ui::TextStyle style = ToUiStyle(merged, span->shadows);
+    // Words take their place, but aren't seen as long as their font is on its way.
+    if (text_.window().fonts().IsPending(merged.font_families)) {
+      style.color = 0;
+      style.decoration = 0;
+      style.shadows.clear();
+    }
+    if (builder_.value().IsNull()) Begin(style);
+    const bool is_own = ui::AreSame(style, style_);
+    if (!is_own) ui::ParagraphBuilder_pushStyle(builder_, style);
+    add();
+    if (!is_own) ui::ParagraphBuilder_pop(builder_);
+  }
+
+  void Begin(ui::TextStyle style) {
+    const TextProps& props = text_.props;
+    ui::ParagraphStyle paragraph{
+        .align = static_cast<engine::TextAlign>(std::min<uint8_t>(props.align, 5)),
+        .direction = props.direction == 0 ? engine::TextDirection::kRightToLeft
+                                          : engine::TextDirection::kLeftToRight,
+        .soft_wrap = props.soft_wrap,
+        .max_lines = static_cast<uint32_t>(std::max(props.max_lines, 0)),
+        .ellipsis = props.overflow == kEllipsis ? u"…" : u"",
+        .text = std::move(style)};
+    if (const RenderTextSpan* root = text_.root()) {
+      // Smaller words don't make a line lower.
+      paragraph.strut = engine::StrutStyle{.font = FontOf(root->style),
+                                           .font_size = root->style.font_size,
+                                           .height = root->style.height,
+                                           .half_leading = true};
+    }
+    builder_ = text_.window().paragraph_builders().For(paragraph);
+    style_ = std::move(paragraph.text);
+  }
+
   RenderText& text_;
-  const ui::New<ui::ParagraphBuilder> builder_;
   std::vector<OpenSpan> open_;
-  size_t length_ = 0;  // in UTF-16 units
+  ui::Ref<ui::ParagraphBuilder> builder_;
+  ui::TextStyle style_;  // of the paragraph
+  size_t length_ = 0;    // in UTF-16 units
 };
 
 void RenderText::MeasureBoxes(float width) {

@@ -2,6 +2,7 @@
 // data.
 #pragma once
 
+#include <algorithm>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
@@ -9,6 +10,7 @@
 #include <span>
 #include <tuple>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "engine/text/text_style.h"
@@ -102,6 +104,24 @@ auto MembersOf(T& style) {
   return std::tie(style.align, style.direction, style.soft_wrap, style.max_lines, style.ellipsis,
                   style.height_above_first_line, style.height_below_last_line, style.strut,
                   style.text);
+}
+
+// NaN, which stands for what isn't set, is the same as NaN.
+template <typename T>
+bool AreSame(const T& a, const T& b) {
+  if constexpr (requires { MembersOf(a); }) {
+    return [&]<size_t... index>(std::index_sequence<index...>) {
+      const auto x = MembersOf(a), y = MembersOf(b);
+      return (AreSame(std::get<index>(x), std::get<index>(y)) && ...);
+    }
+    (std::make_index_sequence<std::tuple_size_v<decltype(MembersOf(a))>>());
+  } else if constexpr (requires { a.has_value(); }) {
+    return a.has_value() == b.has_value() && (!a || AreSame(*a, *b));
+  } else if constexpr (std::is_trivially_copyable_v<T>) {
+    return std::memcmp(&a, &b, sizeof(T)) == 0;
+  } else {
+    return std::ranges::equal(a, b, [](const auto& x, const auto& y) { return AreSame(x, y); });
+  }
 }
 
 class RecordWriter {
