@@ -78,6 +78,22 @@ bool IsBehindQuotation(std::u16string_view text, size_t place) {
          !is(mark - 1, U_LB_OPEN_PUNCTUATION);
 }
 
+// Browsers keep "km/h" and "C++" together, though Unicode's rules don't. Addresses and paths, which
+// have more than one slash, would often be wider than their line.
+bool IsWithinWord(std::u16string_view text, size_t place) {
+  constexpr std::u16string_view kMarks = u"!+/|";
+  constexpr char16_t kFirstBeyondAscii = 0x80;
+  const char16_t mark = text[place - 1];
+  if (place == text.size() || text[place] >= kFirstBeyondAscii ||
+      kMarks.find(mark) == kMarks.npos) {
+    return false;
+  }
+  const auto is_slash = [&](size_t at) { return at != text.npos && text[at] == u'/'; };
+  constexpr std::u16string_view kEnds = u"/ \n";
+  return mark != u'/' || !(is_slash(text.find_first_of(kEnds, place)) ||
+                           is_slash(text.substr(0, place - 1).find_last_of(kEnds)));
+}
+
 bool IsEastAsian(std::u16string_view text) {
   constexpr char16_t kFirst = 0x2E80;
   return std::any_of(text.begin(), text.end(),
@@ -93,6 +109,7 @@ void FindLineBreaks(std::u16string_view text, const std::string& locale, TextPla
   if (!iterator) return;
   ubrk_first(iterator);
   for (int32_t place = ubrk_next(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {
+    if (IsWithinWord(text, place)) continue;
     const bool is_hard = EndsLine(text[place - 1]);
     places.flags[place] |= is_hard ? TextPlaces::kHardBreak : TextPlaces::kSoftBreak;
   }
