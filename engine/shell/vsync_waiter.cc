@@ -10,8 +10,9 @@ TimerVsyncWaiter::TimerVsyncWaiter(base::RefPtr<base::TaskRunner> ui, double ref
 
 void TimerVsyncWaiter::AwaitVsync(Callback callback) {
   const base::TimePoint now = base::TimePoint::Now();
-  const base::TimePoint tick =
-      now + base::TimeDelta(interval_.count() - now.nanoseconds() % interval_.count());
+  base::TimePoint tick = now + base::TimeDelta(-(now.nanoseconds() % interval_.count()));
+  if (tick <= last_tick_) tick = last_tick_ + interval_;
+  last_tick_ = tick;
   ui_->PostTaskForTime([tick, interval = interval_,
                         callback = std::move(callback)] { callback(tick, tick + interval); },
                        tick);

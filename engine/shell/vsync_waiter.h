@@ -17,7 +17,7 @@ class VsyncWaiter {
   virtual void AwaitVsync(Callback callback) = 0;
 };
 
-// Ticks on a fixed grid.
+// Ticks on a fixed grid. Who asks after a rest doesn't wait: the last tick is still free.
 class TimerVsyncWaiter final : public VsyncWaiter {
  public:
   static constexpr double kUsualRate = 60;
@@ -29,6 +29,7 @@ class TimerVsyncWaiter final : public VsyncWaiter {
  private:
   const base::RefPtr<base::TaskRunner> ui_;
   const base::TimeDelta interval_;
+  base::TimePoint last_tick_;  // that was given away
 };
 
 }  // namespace engine

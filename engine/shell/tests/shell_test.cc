@@ -133,6 +133,25 @@ TEST(ShellTest, ReportsMemoryUsage) {
   EndThreads();
 }
 
+TEST(VsyncTest, TheFirstFrameAfterARestBeginsAtOnceAndNoTickIsGivenTwice) {
+  base::MessageLoop::EnsureInitializedForCurrentThread();
+  base::MessageLoopImpl& loop = *base::MessageLoop::GetCurrent().loop();
+  TimerVsyncWaiter waiter(base::MessageLoop::GetCurrent().GetRunner(), 50);
+  std::vector<base::TimePoint> ticks;
+  const std::function<void()> ask = [&] {
+    waiter.AwaitVsync([&](base::TimePoint start, base::TimePoint target) {
+      EXPECT_EQ(start + std::chrono::milliseconds(20), target);
+      ticks.push_back(start);
+      ticks.size() < 4 ? ask() : loop.TerminateLoop();
+    });
+  };
+  ask();
+  const base::TimePoint asked = base::TimePoint::Now();
+  loop.RunUntilTerminated();
+  EXPECT_LE(ticks[0], asked);
+  for (size_t i = 1; i < ticks.size(); ++i) EXPECT_LT(ticks[i - 1], ticks[i]);
+}
+
 // ---- Updates --------------------------------------------------------------------------------
 
 class UpdateTest : public testing::Test {
