@@ -364,8 +364,8 @@ FlutterEngineResult FlutterEngineOnVsync(FlutterEngine engine, intptr_t baton,
   return kSuccess;
 }
 
-FlutterEngineResult FlutterEngineOnFrameRasterized(
-    FlutterEngine engine, std::function<void(const uint8_t* pixels, size_t size)> callback) {
+FlutterEngineResult FlutterEngineOnFrameRasterized(FlutterEngine engine,
+                                                   FrameRasterizedCallback callback) {
   if (!engine || !engine->shell) return kInvalidArguments;
   engine->shell->SetFrameRasterizedCallback(std::move(callback));
   return kSuccess;

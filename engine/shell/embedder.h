@@ -22,6 +22,7 @@
 #include <functional>
 #include <span>
 
+#include "engine/shell/changed_pixels.h"
 #include "engine/ui/include/ui_data.h"
 #include "engine/ui/platform_configuration.h"
 #include "engine/ui/task_runners.h"
@@ -146,8 +147,8 @@ FlutterEngineResult FlutterEngineSendPlatformMessage(FlutterEngine engine,
 FlutterEngineResult FlutterEngineOnVsync(FlutterEngine engine, intptr_t baton,
                                          base::TimePoint start, base::TimePoint target);
 // `callback` gets red, green, blue and alpha of every pixel of each frame, on the raster thread.
-FlutterEngineResult FlutterEngineOnFrameRasterized(
-    FlutterEngine engine, std::function<void(const uint8_t* pixels, size_t size)> callback);
+FlutterEngineResult FlutterEngineOnFrameRasterized(FlutterEngine engine,
+                                                   FrameRasterizedCallback callback);
 // Shows the last frame once more.
 FlutterEngineResult FlutterEngineScheduleRepaint(FlutterEngine engine);
 

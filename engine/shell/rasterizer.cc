@@ -62,20 +62,21 @@ void Rasterizer::PresentAgain() {
 
 void Rasterizer::ReportPixels(const Bitmap& frame, const std::vector<IRect>& changed) {
   if (!frame_rasterized_) return;
-  std::vector<IRect> parts = changed;
+  ChangedPixels told{frame.width(), changed};
   const size_t size = frame.byte_size() / sizeof(uint32_t);
   if (reported_pixels_.size() != size) {
     reported_pixels_.resize(size);
-    parts = {{0, 0, frame.width(), frame.height()}};
+    told.parts = {{0, 0, frame.width(), frame.height()}};
   }
-  for (const IRect& part : parts) {
+  for (const IRect& part : told.parts) {
     for (int y = part.top; y < part.bottom; ++y) {
       std::ranges::transform(frame.Row(y).subspan(part.left, part.Width()),
                              &reported_pixels_[size_t(y) * frame.width() + part.left],
                              SwapRedAndBlue);
     }
   }
-  frame_rasterized_(reinterpret_cast<const uint8_t*>(reported_pixels_.data()), frame.byte_size());
+  frame_rasterized_(reinterpret_cast<const uint8_t*>(reported_pixels_.data()), frame.byte_size(),
+                    told);
 }
 
 }  // namespace engine

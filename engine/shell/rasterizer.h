@@ -3,12 +3,12 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <vector>
 
 #include "engine/layers/layer_tree.h"
 #include "engine/raster/pixel_view.h"
+#include "engine/shell/changed_pixels.h"
 #include "engine/shell/io_manager.h"
 #include "engine/shell/surface.h"
 #include "engine/ui/include/ui_data.h"
@@ -19,9 +19,6 @@ namespace engine {
 // Draws the frames of one window. Made on the platform thread, then used on the raster thread.
 class Rasterizer final : public SnapshotDelegate {
  public:
-  // Red, green, blue and alpha of each pixel, valid during the call.
-  using FrameRasterizedCallback = std::function<void(const uint8_t* pixels, size_t size)>;
-
   explicit Rasterizer(std::shared_ptr<SyncSwitch> gpu_disabled)
       : gpu_disabled_(std::move(gpu_disabled)) {}
 

@@ -219,7 +219,7 @@ void Shell::DispatchPlatformMessage(std::unique_ptr<PlatformMessage> message) {
   });
 }
 
-void Shell::SetFrameRasterizedCallback(Rasterizer::FrameRasterizedCallback callback) {
+void Shell::SetFrameRasterizedCallback(FrameRasterizedCallback callback) {
   runners_.raster->PostTask(
       [rasterizer = std::weak_ptr(rasterizer_), callback = std::move(callback)] {
         if (const auto alive = rasterizer.lock()) alive->SetFrameRasterizedCallback(callback);

@@ -45,7 +45,7 @@ class Shell : public std::enable_shared_from_this<Shell> {
   void SetViewportMetrics(const ViewportMetrics& metrics);
   void DispatchPointerDataPacket(std::vector<::ui::PointerData> pointers);
   void DispatchPlatformMessage(std::unique_ptr<PlatformMessage> message);
-  void SetFrameRasterizedCallback(Rasterizer::FrameRasterizedCallback callback);
+  void SetFrameRasterizedCallback(FrameRasterizedCallback callback);
 
   const TaskRunners& task_runners() const { return runners_; }
   const std::weak_ptr<Rasterizer> rasterizer() const { return rasterizer_; }

@@ -48,6 +48,17 @@ test('the first frame has a red box on the colour of the page', async () => {
   eq([px(0, 0), px(99, 99), px(100, 50), px(50, 100), px(374, 600)], [RED, RED, BLUE, BLUE, BLUE]);
 });
 
+test('a frame writes only the pixels that it changes', async () => {
+  await page();
+  const box = el('view', 'width:50px;height:50px;background-color:#f00');
+  await frame();
+  const [inside, outside] = [25, 100].map((y) => 8 + 4 * 750 * 2 * y);
+  buffer[inside] = buffer[outside] = 7;
+  box.updateStyle('background-color:#00f');
+  await frame();
+  eq([buffer[inside], buffer[outside]], [0, 7]);
+});
+
 test('pixels follow changes', async () => {
   const { root } = await page();
   const box = el('view', 'width:100px;height:100px;background-color:#f00');

@@ -34,6 +34,7 @@ struct FlutterDesktopWindow {
   // Frames are drawn but not shown meanwhile, for only what isn't shown yet can be read from a
   // hidden window.
   std::atomic<bool> is_being_read = false;
+  const ChangedPixels* changed_pixels = nullptr;  // of the frame that is being told
 };
 
 namespace {
@@ -316,10 +317,15 @@ void FlutterDesktopWindowSetPixelRatioOverride(FlutterDesktopWindow* window, dou
 void FlutterDesktopOnFrameRasterized(FlutterDesktopWindow* window,
                                      void (*callback)(const uint8_t*, size_t, void*),
                                      void* user_data) {
-  FlutterEngineOnFrameRasterized(window->engine,
-                                 [callback, user_data](const uint8_t* pixels, size_t size) {
-                                   callback(pixels, size, user_data);
-                                 });
+  FlutterEngineOnFrameRasterized(
+      window->engine, [=](const uint8_t* pixels, size_t size, const ChangedPixels& changed) {
+        window->changed_pixels = &changed;
+        callback(pixels, size, user_data);
+      });
+}
+
+const ChangedPixels& FlutterDesktopChangedPixels(const FlutterDesktopWindow* window) {
+  return *window->changed_pixels;
 }
 
 uint8_t* FlutterDesktopReadPixelsOnWindow(FlutterDesktopWindow* window) {

@@ -16,6 +16,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/shell/changed_pixels.h"
 #include "tarnwell/base/closure.h"
 
 namespace engine {
@@ -73,6 +74,8 @@ void FlutterDesktopOnFrameRasterized(FlutterDesktopWindow* window,
                                      void (*callback)(const uint8_t* pixels, size_t size,
                                                       void* user_data),
                                      void* user_data);
+// Inside this callback: where the frame isn't as the last one was.
+const ChangedPixels& FlutterDesktopChangedPixels(const FlutterDesktopWindow* window);
 // What the window shows, 1600 x 1200 pixels from its lower left corner, zero beyond its edges. To
 // be freed with delete[].
 uint8_t* FlutterDesktopReadPixelsOnWindow(FlutterDesktopWindow* window);

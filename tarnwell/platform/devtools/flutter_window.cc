@@ -13,6 +13,16 @@ namespace tarnwell {
 
 // --- Frames ---
 
+void SharedFrameBuffer::Follow(engine::FlutterDesktopWindow* window) {
+  window_ = window;
+  engine::FlutterDesktopOnFrameRasterized(
+      window,
+      [](const uint8_t* pixels, size_t size, void* self) {
+        static_cast<SharedFrameBuffer*>(self)->Copy({pixels, size});
+      },
+      this);
+}
+
 void SharedFrameBuffer::Copy(std::span<const uint8_t> pixels) {
   if (bytes_.size() < kHeader || bytes_.size() - kHeader < pixels.size()) {
     css::TellDeveloper(
@@ -24,7 +34,14 @@ void SharedFrameBuffer::Copy(std::span<const uint8_t> pixels) {
             "again.");
     return;
   }
-  std::memcpy(bytes_.data() + kHeader, pixels.data(), pixels.size());
+  constexpr size_t kPixel = 4;
+  const engine::ChangedPixels& changed = engine::FlutterDesktopChangedPixels(window_);
+  for (const engine::IRect& part : changed.parts) {
+    for (int y = part.top; y < part.bottom; ++y) {
+      const size_t start = (size_t(y) * changed.width + part.left) * kPixel;
+      std::memcpy(bytes_.data() + kHeader + start, pixels.data() + start, part.Width() * kPixel);
+    }
+  }
   const auto size = static_cast<uint32_t>(pixels.size());
   std::memcpy(bytes_.data() + 4, &size, sizeof(size));
   ++counter_;
@@ -78,12 +95,7 @@ FlutterWindow::FlutterWindow(uv_loop_t* loop, const Params& params,
   AdjustScale(params);
   if (frames_) {
     TARNWELL_LOG(kInfo) << "shared_buffer_size: " << frames_->size();
-    engine::FlutterDesktopOnFrameRasterized(
-        window_,
-        [](const uint8_t* pixels, size_t size, void* frames) {
-          static_cast<SharedFrameBuffer*>(frames)->Copy({pixels, size});
-        },
-        frames_.get());
+    frames_->Follow(window_);
   }
   TARNWELL_LOG(kInfo) << "create window id : " << id_;
 }

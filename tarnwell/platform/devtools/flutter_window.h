@@ -19,14 +19,18 @@ class SharedFrameBuffer {
   SharedFrameBuffer(std::span<uint8_t> bytes, std::shared_ptr<void> owner)
       : bytes_(bytes), owner_(std::move(owner)) {}
 
-  void Copy(std::span<const uint8_t> pixels);
+  // Gets all frames of this window from now on.
+  void Follow(engine::FlutterDesktopWindow* window);
   size_t size() const { return bytes_.size(); }
 
  private:
   static constexpr size_t kHeader = 8;
 
+  void Copy(std::span<const uint8_t> pixels);
+
   const std::span<uint8_t> bytes_;
   const std::shared_ptr<void> owner_;
+  const engine::FlutterDesktopWindow* window_ = nullptr;
   int32_t counter_ = 1;
 };
 
