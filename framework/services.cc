@@ -37,7 +37,9 @@ void Snapshots::Take() {
     }
     const vm::Value scene = Painter::MakeScene(
         *object,
-        [object = object](ui::Ref<ui::SceneBuilder> builder) { object->AddLayers(builder); });
+        [object = object](ui::Ref<ui::SceneBuilder> builder) {
+          object->AddLayers(builder, engine::Rect::Largest());
+        });
     vm::CallHandler(SceneToImage, vm::HandleOf(scene), width, height, format,
                     new ByteCompletion([done = done, width, height](std::vector<uint8_t> bytes) {
                       done(width, height, std::move(bytes));

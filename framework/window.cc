@@ -247,7 +247,8 @@ void Window::Render() {
   const HandleScope scope;
   const ui::Ref<ui::Scene> scene =
       Painter::MakeScene(*pages_, [this](ui::Ref<ui::SceneBuilder> builder) {
-        Painter::AddLayer(builder, *pages_, {0, 0});
+        const auto& [width, height] = metrics_.size;
+        Painter::AddLayer(builder, {0, 0, width, height}, *pages_, {0, 0});
       });
   ui::PlatformConfigurationNativeApi_Render(application_, scene);
   ui::Scene_dispose(scene);

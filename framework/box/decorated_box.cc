@@ -13,7 +13,7 @@ namespace {
 constexpr uint8_t kImageOnTop = 0;  // of the gradient
 
 // Beyond the reach of any blur.
-float Reach(const BoxShadow& shadow) {
+float ReachOf(const BoxShadow& shadow) {
   return static_cast<float>(3 * shadow.blur + std::abs(shadow.spread) + std::abs(shadow.offset.x) +
                             std::abs(shadow.offset.y) + 1);
 }
@@ -33,7 +33,7 @@ EdgeInsets AllAround(double width) {
 void PaintOutside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box,
                   const ui::RRect& hole) {
   ui::Canvas_save(canvas);
-  ui::Canvas_clipPath(canvas, Between(FarAround(box, Reach(shadow)), hole), true);
+  ui::Canvas_clipPath(canvas, Between(FarAround(box, ReachOf(shadow)), hole), true);
   ui::Canvas_translate(canvas, shadow.offset.x, shadow.offset.y);
   ui::Canvas_drawRRect(canvas, Inset(box, AllAround(-shadow.spread)), PaintOf(shadow));
   ui::Canvas_restore(canvas);
@@ -45,7 +45,7 @@ void PaintInside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::
   ui::Canvas_clipRRect(canvas, clip, true);
   ui::Canvas_translate(canvas, shadow.offset.x, shadow.offset.y);
   const ui::RRect hole = Inset(box, AllAround(shadow.spread));
-  ui::Canvas_drawPath(canvas, Between(FarAround(box, Reach(shadow)), hole), PaintOf(shadow));
+  ui::Canvas_drawPath(canvas, Between(FarAround(box, ReachOf(shadow)), hole), PaintOf(shadow));
   ui::Canvas_restore(canvas);
 }
 
@@ -116,6 +116,15 @@ int RenderDecoratedBox::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   ui::SceneBuilder_pushShaderMask(scene, ui::Make<ui::EngineLayer>(), vm::Value(), {0, 0, 0, 0},
                                   engine::DlBlendMode::kDst);
   return 2;
+}
+
+engine::Rect RenderDecoratedBox::FindReach() {
+  float beyond = 0;
+  for (const BoxShadow* shadow : shadows_) {
+    if (!shadow->is_inset) beyond = std::max(beyond, ReachOf(*shadow));
+  }
+  const engine::Rect box{0, 0, size().width, size().height};
+  return RenderObject::FindReach().Join(box.Outset(beyond, beyond));
 }
 
 void RenderDecoratedBox::Paint(Painter& painter) {

@@ -31,6 +31,7 @@ class RenderDecoratedBox final : public RenderObject {
   bool KeepsLayer() const override { return decoration_.has_mask_image; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void Paint(Painter& painter) override;
+  engine::Rect FindReach() override;
 
   // Not in the corners that are cut off.
   bool Covers(Point point) const;

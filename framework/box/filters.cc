@@ -19,6 +19,8 @@ class Filter {
       : type_(static_cast<Type>(type)), amount_(std::isfinite(amount) ? amount : 0) {}
 
   bool IsBlur() const { return type_ == Type::Blur && amount_ > 0; }
+  // Beyond the pixels to which a blur spreads one.
+  float Spread() const { return IsBlur() ? static_cast<float>(3 * amount_ + 3) : 0; }
 
   ui::Ref<ui::ImageFilter> Blur() const {
     constexpr auto kTransparentAround = engine::DlTileMode::kDecal;
@@ -119,6 +121,13 @@ class RenderFilter final : public RenderObject {
   }
 
   bool KeepsLayer() const override { return true; }
+  // A blur smears what lies beyond the edge of what is seen, and beyond that of the content.
+  engine::Rect SeenInside(const engine::Rect& seen) const override {
+    return RenderObject::SeenInside(seen).Outset(filter_.Spread(), filter_.Spread());
+  }
+  engine::Rect FindReach() override {
+    return RenderObject::FindReach().Outset(filter_.Spread(), filter_.Spread());
+  }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override {
     if (filter_.IsBlur()) {
       ui::SceneBuilder_pushImageFilter(scene, ui::Make<ui::EngineLayer>(), filter_.Blur(), {0, 0});
@@ -148,9 +157,9 @@ class RenderBackdropFilter final : public RenderObject {
   }
 
   bool KeepsLayer() const override { return true; }
-  void AddLayers(ui::Ref<ui::SceneBuilder> scene) override {
+  void AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) override {
     if (IsVisible()) AddFilter(scene);
-    RenderObject::AddLayers(scene);
+    RenderObject::AddLayers(scene, seen);
   }
 
   void Set(uint8_t type, double amount) {

@@ -17,15 +17,21 @@ class RenderSnapshot final : public RenderObject {
   }
 
   bool KeepsLayer() const override { return true; }
+  // One picture for all ways on which it may come into sight.
+  engine::Rect SeenInside(const engine::Rect& seen) const override {
+    return as_picture_ ? engine::Rect::Largest() : RenderObject::SeenInside(seen);
+  }
   // Called when something in it has changed: the picture never shows old content.
-  void AddLayers(ui::Ref<ui::SceneBuilder> scene) override {
-    if (!as_picture_) return RenderObject::AddLayers(scene);
+  void AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) override {
+    if (!as_picture_) return RenderObject::AddLayers(scene, seen);
     const HandleScope scope;
     const Size box = PixelSize();
     const double ratio = window().pixel_ratio();
     const auto width = std::lround(box.width * ratio), height = std::lround(box.height * ratio);
-    const ui::Ref<ui::Scene> content = Painter::MakeScene(
-        *this, [this](ui::Ref<ui::SceneBuilder> builder) { RenderObject::AddLayers(builder); });
+    const ui::Ref<ui::Scene> content =
+        Painter::MakeScene(*this, [this, &seen](ui::Ref<ui::SceneBuilder> builder) {
+          RenderObject::AddLayers(builder, seen);
+        });
     const auto image = ui::Make<ui::Image>();
     ui::Scene_toImageSync(content, width, height, image);
 

@@ -9,7 +9,7 @@ class RenderTexture final : public RenderObject {
   RenderTexture(int32_t id, bool is_shown) : id_(id), is_shown_(is_shown) {}
 
   bool KeepsLayer() const override { return true; }
-  void AddLayers(ui::Ref<ui::SceneBuilder> scene) override {
+  void AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& /*seen*/) override {
     const Size box = PixelSize();
     if (!is_shown_ || !IsVisible()) return;
     ui::SceneBuilder_addTexture(scene, {0, 0, box.width, box.height}, id_,

@@ -217,7 +217,7 @@ void Flights::AddInFront(ui::Ref<ui::SceneBuilder> scene) const {
     ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(),
                                   {box.x, box.y, box.x + box.width, box.y + box.height}, true);
     ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
-    Painter::AddLayer(scene, *content, content->place());
+    Painter::AddLayer(scene, engine::Rect::Largest(), *content, content->place());
     ui::SceneBuilder_pop(scene);
     ui::SceneBuilder_pop(scene);
   }
@@ -308,7 +308,7 @@ void Flights::AddCard(ui::Ref<ui::SceneBuilder> scene) const {
     ui::SceneBuilder_pushOpacity(scene, ui::Make<ui::EngineLayer>(),
                                  std::lround(std::min(opacity, 1.0) * 255), {0, 0});
     ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
-    Painter::AddLayer(scene, content, {0, 0});
+    Painter::AddLayer(scene, engine::Rect::Largest(), content, {0, 0});
     ui::SceneBuilder_pop(scene);
     ui::SceneBuilder_pop(scene);
   };

@@ -94,6 +94,7 @@ class Flights final : public RenderObject, public PageListener {
   void TouchedIn(RenderOpenContainer& container) { touched_ = now_touched_ = &container; }
 
   bool IsGone() const override { return flights_.empty() && !card_; }
+  engine::Rect FindReach() override { return engine::Rect::Largest(); }
   bool KeepsLayer() const override { return true; }
   // What flies is no child of it, so it doesn't hear of changes in there: nothing here is kept.
   void AddInFront(ui::Ref<ui::SceneBuilder> scene) const override;

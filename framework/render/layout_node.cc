@@ -7,6 +7,7 @@
 
 #include "framework/box/decorated_box.h"
 #include "framework/pages/page_stack.h"
+#include "framework/render/mapping.h"
 #include "framework/render/painter.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
@@ -28,29 +29,62 @@ RenderConnector::RenderConnector(bool has_z_index, const Children& children)
 
 void RenderConnector::SetHasZIndex(bool has_z_index) {
   has_z_index_ = has_z_index;
+  order_.clear();
   MarkContentChanged();
 }
 
-Children RenderConnector::InOrder() const {
-  Children result = children();
-  if (has_z_index_) {
-    std::ranges::stable_sort(result, {}, [](const RenderObject* child) {
-      return static_cast<const RenderLayoutNode*>(child)->z_index();
-    });
-  }
-  return result;
+void RenderConnector::ChildrenChanged() {
+  order_.clear();
+  RenderObject::ChildrenChanged();
 }
 
+std::vector<RenderConnector::Neighbour>& RenderConnector::InOrder() const {
+  if (!order_.empty()) return order_;
+  for (RenderObject* child = first_child(); child; child = child->next_sibling()) {
+    order_.push_back({static_cast<RenderLayoutNode*>(child)});
+  }
+  if (has_z_index_) {
+    std::ranges::stable_sort(order_, {},
+                             [](const Neighbour& child) { return child.node->z_index(); });
+  }
+  for (size_t i = 0; i < order_.size(); ++i) order_[i].node->index_ = i;
+  return order_;
+}
+
+const engine::Rect& RenderConnector::ReachOf(Neighbour& neighbour) {
+  if (!std::exchange(neighbour.knows_reach, true)) {
+    neighbour.reach = neighbour.node->Reach().Shift(ToFloats(neighbour.node->place()));
+  }
+  return neighbour.reach;
+}
+
+void RenderConnector::ForgetReachOf(const RenderObject& child) {
+  if (!order_.empty())
+    order_[static_cast<const RenderLayoutNode&>(child).index_].knows_reach = false;
+}
+
+engine::Rect RenderConnector::FindReach() {
+  engine::Rect reach;
+  for (Neighbour& neighbour : InOrder()) reach = reach.Join(ReachOf(neighbour));
+  return reach;
+}
+
+// Handlers may take some of them out meanwhile.
 void RenderConnector::Paint(Painter& painter) {
-  for (RenderObject* child : InOrder()) {
-    if (child->parent() == this) painter.Paint(*child, child->place());
+  std::vector<RenderLayoutNode*> seen;
+  for (Neighbour& neighbour : InOrder()) {
+    if (painter.Sees(ReachOf(neighbour))) seen.push_back(neighbour.node);
+  }
+  for (RenderLayoutNode* node : seen) {
+    if (node->parent() == this) painter.Paint(*node, node->place());
   }
 }
 
 bool RenderConnector::HitTest(HitPath& path, Point point) const {
-  const Children order = InOrder();
-  return std::any_of(order.rbegin(), order.rend(),
-                     [&](const RenderObject* child) { return HitTestChild(path, *child, point); });
+  const std::vector<Neighbour>& order = InOrder();
+  return std::any_of(order.rbegin(), order.rend(), [&](const Neighbour& neighbour) {
+    return HitTestChild(path, *neighbour.node, point);
+  });
 }
 
 // ---- Layout ---------------------------------------------------------------------------------

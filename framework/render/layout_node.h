@@ -5,6 +5,8 @@
 
 namespace framework {
 
+class RenderLayoutNode;
+
 // What holds the layout nodes of an element's children. The layout engine places them.
 class RenderConnector final : public RenderObject {
  public:
@@ -16,11 +18,24 @@ class RenderConnector final : public RenderObject {
 
   void SetHasZIndex(bool has_z_index);
 
+ protected:
+  engine::Rect FindReach() override;
+  void ForgetReachOf(const RenderObject& child) override;
+  void ChildrenChanged() override;
+
  private:
-  // From back to front.
-  Children InOrder() const;
+  // Side by side, for a long page is looked through in each frame in which something in it moves.
+  struct Neighbour {
+    RenderLayoutNode* node;
+    engine::Rect reach{};
+    bool knows_reach = false;
+  };
+
+  std::vector<Neighbour>& InOrder() const;
+  static const engine::Rect& ReachOf(Neighbour& neighbour);
 
   bool has_z_index_;
+  mutable std::vector<Neighbour> order_;  // from back to front; empty until somebody asks
 };
 
 // The box of an element, as the layout engine has computed it. It paints its first child, the chain
@@ -67,6 +82,8 @@ class RenderLayoutNode : public RenderObject {
   Observation* observation() const { return observation_.get(); }
 
  private:
+  friend class RenderConnector;
+
   // Takes over the boxes that the last pass has changed.
   void ReadBoxes();
   void ReadSize();
@@ -75,6 +92,7 @@ class RenderLayoutNode : public RenderObject {
 
   const Peer peer_;
   const LayoutRecord* const layout_;
+  size_t index_ = 0;  // in the connector's order
   const double* matrix_;
   RenderObject* const content_;  // a connector, or what the element itself shows
   TransformOrigin origin_;

@@ -4,6 +4,7 @@
 
 #include "framework/handle_scope.h"
 #include "framework/log.h"
+#include "framework/render/mapping.h"
 #include "framework/render/walk.h"
 #include "framework/window.h"
 
@@ -71,9 +72,15 @@ void Painter::DrawOnce(ui::Ref<ui::SceneBuilder> scene, const Drawing& drawing, 
   ui::SceneBuilder_addPicture(scene, {0, 0}, RecordSafely(drawing, size));
 }
 
+bool Painter::Sees(const engine::Rect& part) const {
+  constexpr float kRounding = 1;  // to whole pixels
+  return !part.IsEmpty() &&
+         !part.Shift(ToFloats(origin_)).Outset(kRounding, kRounding).Intersect(seen_).IsEmpty();
+}
+
 void Painter::Paint(RenderObject& child, Point place) {
   const Window::Deeper deeper(child.window());
-  if (!deeper || child.IsGone()) return;
+  if (!deeper || !Sees(child.Reach().Shift(ToFloats(place)))) return;
   const Point origin{origin_.x + place.x, origin_.y + place.y};
   if (child.KeepsLayer()) {
     // Its edges lie on the pixels on which they would lie without a layer.
@@ -85,23 +92,22 @@ void Painter::Paint(RenderObject& child, Point place) {
       child.rest_ = rest;
       child.content_changed_ = true;
     }
-    return AddLayer(scene_, child, pixel);
+    return AddLayer(scene_, seen_, child, pixel);
   }
-  Painter painter(scene_);
-  painter.origin_ = origin;
+  Painter painter(scene_, seen_, origin);
   painter.is_in_kept_ = is_in_kept_;
   // What lies still beside a change is put together once; nothing in it by itself, for that would
   // make layers as deep as the tree.
   if (is_in_kept_ || child.content_changed_ || !IsLarge(child)) return painter.PaintAll(child);
   const HandleScope scope;
-  if (!child.kept_.IsNull() && child.kept_at_.x == origin.x && child.kept_at_.y == origin.y) {
-    return ui::SceneBuilder_addRetained(scene_, child.kept_);
+  if (child.kept_.Shows(seen_) && child.kept_at_.x == origin.x && child.kept_at_.y == origin.y) {
+    return ui::SceneBuilder_addRetained(scene_, child.kept_.layer);
   }
   const auto kept = ui::Make<ui::EngineLayer>();
   ui::SceneBuilder_pushOffset(scene_, kept, {0, 0});
   painter.is_in_kept_ = true;
   painter.PaintAll(child);
-  child.kept_ = kept.value();
+  child.kept_ = {kept.value(), seen_};
   child.kept_at_ = origin;
   ui::SceneBuilder_pop(scene_);
 }
@@ -135,21 +141,25 @@ vm::Value Painter::MakeScene(const RenderObject& object,
   return scene.value();
 }
 
-void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, RenderObject& object, Point place) {
+void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen,
+                       RenderObject& object, Point place) {
   const HandleScope scope;
-  const double ratio = object.window().pixel_ratio();
+  const auto& [ratio, window, insets] = object.window().metrics();
   const Point pixel{std::round(place.x * ratio) / ratio, std::round(place.y * ratio) / ratio};
   ui::SceneBuilder_pushOffset(scene, ui::Make<ui::EngineLayer>(), pixel);
   const int pushed = object.PushLayer(scene);
-  if (object.content_changed_ || object.content_.IsNull()) {
+  engine::Rect part = object.SeenInside(seen.Shift(ToFloats({-pixel.x, -pixel.y})));
+  if (!object.content_changed_ && object.content_.Shows(part)) {
+    ui::SceneBuilder_addRetained(scene, object.content_.layer);
+  } else {
+    // What moves will move on: the next frames find more of it on each side.
+    if (!object.content_changed_) part = part.Outset(window.width / 2, window.height / 2);
     const auto content = ui::Make<ui::EngineLayer>();
     ui::SceneBuilder_pushOffset(scene, content, {0, 0});
     object.content_changed_ = false;
-    object.AddLayers(scene);
-    object.content_ = content.value();
+    object.AddLayers(scene, part);
+    object.content_ = {content.value(), part};
     ui::SceneBuilder_pop(scene);
-  } else {
-    ui::SceneBuilder_addRetained(scene, object.content_);
   }
   for (int i = 0; i < pushed; ++i) ui::SceneBuilder_pop(scene);
   object.AddInFront(scene);

@@ -4,12 +4,13 @@
 #include <cmath>
 
 #include "framework/box/box_shape.h"
+#include "framework/render/mapping.h"
 #include "framework/render/painter.h"
 
 namespace framework {
 
-void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
-  if (PaintsBehind()) Painter(scene).PaintAll(*this);
+void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) {
+  if (PaintsBehind()) Painter(scene, seen).PaintAll(*this);
   const std::vector<Place> places = Places();
   DropFarLayers(places);
   // The children's handlers may take one of them out.
@@ -28,10 +29,10 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
       ++pushed;
     }
     ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), place.matrix);
-    Painter::AddLayer(scene, child, child.place());
+    Painter::AddLayer(scene, SeenThrough(place.matrix, seen), child, child.place());
     for (; pushed > 0; --pushed) ui::SceneBuilder_pop(scene);
   }
-  if (!PaintsBehind()) Painter(scene).PaintAll(*this);
+  if (!PaintsBehind()) Painter(scene, seen).PaintAll(*this);
 }
 
 void PlacedChildren::DropFarLayers(const std::vector<Place>& places) {

@@ -22,7 +22,7 @@ struct Place {
 class PlacedChildren : public RenderObject {
  public:
   bool KeepsLayer() const override { return true; }
-  void AddLayers(ui::Ref<ui::SceneBuilder> scene) override;
+  void AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) override;
   // Its own pictures.
   void Paint(Painter& /*painter*/) override {}
   bool HitTest(HitPath& path, Point point) const override;
@@ -34,6 +34,7 @@ class PlacedChildren : public RenderObject {
   virtual void FindPlaces(std::vector<Place>& places) const = 0;  // from back to front
   // Whether its own pictures lie under the children, not above them.
   virtual bool PaintsBehind() const { return false; }
+  engine::Rect FindReach() override { return engine::Rect::Largest(); }  // wherever they are seen
   void MarkMoved() { MarkContentChanged(); }
 
  private:

@@ -4,50 +4,12 @@
 #include <cmath>
 
 #include "framework/render/layout_node.h"
+#include "framework/render/mapping.h"
 #include "framework/render/painter.h"
 #include "framework/scroll/scroll_view.h"
 #include "framework/window.h"
 
 namespace framework {
-
-namespace {
-
-// Where a point of the parent lies in a child; false if the matrix flattens the plane to a line.
-bool MapBack(const TransformationMatrix& matrix, Point& point) {
-  const auto& m = matrix.m;
-  // The plane's own 3 x 3 matrix, column by column.
-  const double a = m[0][0], b = m[0][1], c = m[0][3];
-  const double d = m[1][0], e = m[1][1], f = m[1][3];
-  const double g = m[3][0], h = m[3][1], i = m[3][3];
-  const double determinant = a * (e * i - h * f) - d * (b * i - h * c) + g * (b * f - e * c);
-  if (!(std::abs(determinant) > 1e-12)) return false;
-  const double x = (e * i - h * f) * point.x + (g * f - d * i) * point.y + (d * h - g * e);
-  const double y = (h * c - b * i) * point.x + (a * i - g * c) * point.y + (g * b - a * h);
-  const double w = (b * f - e * c) * point.x + (d * c - a * f) * point.y + (a * e - d * b);
-  // Behind the eye there is nothing to touch.
-  if (!(w / determinant > 0)) return false;
-  point = {x / w, y / w};
-  return true;
-}
-
-Rect BoundsOf(const TransformationMatrix& matrix, const Rect& rect) {
-  const auto& m = matrix.m;
-  double left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
-  for (const double x : {rect.x, rect.x + rect.width}) {
-    for (const double y : {rect.y, rect.y + rect.height}) {
-      const double w = m[0][3] * x + m[1][3] * y + m[3][3];
-      const double across = (m[0][0] * x + m[1][0] * y + m[3][0]) / w;
-      const double down = (m[0][1] * x + m[1][1] * y + m[3][1]) / w;
-      left = std::min(left, across), right = std::max(right, across);
-      top = std::min(top, down), bottom = std::max(bottom, down);
-    }
-  }
-  if (!std::isfinite(right - left) || !std::isfinite(bottom - top)) return {};
-  return {static_cast<float>(left), static_cast<float>(top), static_cast<float>(right - left),
-          static_cast<float>(bottom - top)};
-}
-
-}  // namespace
 
 RenderObject::RenderObject() : RenderObject(LayoutRole::kWrapper) {}
 RenderObject::RenderObject(LayoutRole role) : window_(Window::Current()), role_(role) {}
@@ -140,8 +102,8 @@ void RenderObject::Visit(vm::Visitor& visitor) const {
   visitor.Visit(parent_);
   visitor.Visit(first_child_);
   visitor.Visit(next_sibling_);
-  visitor.Visit(content_);
-  visitor.Visit(kept_);
+  visitor.Visit(content_.layer);
+  visitor.Visit(kept_.layer);
   for (const PaintedPicture& painted : pictures_) visitor.Visit(painted.picture);
 }
 
@@ -244,16 +206,59 @@ void RenderObject::MarkContentChanged() {
   MarkLayerChanged();
 }
 
+// What is out of sight keeps the mark for its content, for it isn't painted, but its reach was
+// asked for. So only those who have lost both have ancestors that have lost both as well.
 void RenderObject::MarkLayerChanged() {
-  for (RenderObject* object = parent_; object && !object->content_changed_;
-       object = object->parent_) {
-    object->content_changed_ = true;
+  knows_reach_ = false;
+  for (RenderObject *object = this, *parent = parent_; parent;
+       object = parent, parent = parent->parent_) {
+    parent->ForgetReachOf(*object);
+    if (parent->content_changed_ && !parent->knows_reach_) break;
+    parent->content_changed_ = true;
+    parent->knows_reach_ = false;
   }
   if (attached_) window_.NeedsFrame();
 }
 
 void RenderObject::StartAnimating() { window_.Animate(*this); }
 void RenderObject::AnimateAfter(TimeDelta time) { window_.AnimateAfter(*this, time); }
+
+// ---- What is seen ---------------------------------------------------------------------------
+
+// Who is gone isn't asked, for what is in it has never been laid out.
+const engine::Rect& RenderObject::Reach() {
+  static constexpr engine::Rect kNothing, kEverything = engine::Rect::Largest();
+  if (IsGone()) return kNothing;
+  if (knows_reach_) return reach_;
+  const Window::Deeper deeper(window_);
+  if (!deeper) return kEverything;
+  knows_reach_ = true;
+  Rect clip;
+  reach_ = ClipsTo(clip) ? ToEdges(clip) : FindReach();
+  if (KeepsLayer()) reach_ = Through(FromPlace(), reach_);
+  return reach_;
+}
+
+engine::Rect RenderObject::FindReach() {
+  engine::Rect reach{0, 0, size_.width, size_.height};
+  for (RenderObject* child = first_child_; child; child = child->next_sibling_) {
+    reach = reach.Join(child->Reach().Shift(ToFloats(child->place_)));
+  }
+  return reach;
+}
+
+engine::Rect RenderObject::SeenInside(const engine::Rect& seen) const {
+  const engine::Rect inside = SeenThrough(FromPlace(), seen);
+  Rect clip;
+  return ClipsTo(clip) ? inside.Intersect(ToEdges(clip)) : inside;
+}
+
+TransformationMatrix RenderObject::FromPlace() const {
+  TransformationMatrix matrix;
+  matrix.Translate3d(-place_.x, -place_.y, 0);
+  ToParent(matrix);
+  return matrix;
+}
 
 // ---- Painting and hit test ------------------------------------------------------------------
 
@@ -266,8 +271,8 @@ void RenderObject::Paint(Painter& painter) {
   }
 }
 
-void RenderObject::AddLayers(ui::Ref<ui::SceneBuilder> scene) {
-  Painter(scene, rest_).PaintAll(*this);
+void RenderObject::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) {
+  Painter(scene, seen, rest_).PaintAll(*this);
 }
 
 void RenderObject::ToParent(TransformationMatrix& matrix) const {

@@ -94,6 +94,10 @@ class RenderObject : public vm::NativeObject {
 
   void Visit(vm::Visitor& visitor) const override;
 
+  // All that it draws lies in here, counted from its place: who sees nothing of this needn't paint
+  // it. Kept until something in it changes.
+  const engine::Rect& Reach();
+
   // Its box: where it starts in its parent, and how large it is.
   Point place() const { return place_; }
   Size size() const { return size_; }
@@ -129,8 +133,10 @@ class RenderObject : public vm::NativeObject {
   virtual int PushLayer(ui::Ref<ui::SceneBuilder> /*scene*/) const { return 0; }
   // How much of its content PushLayer leaves to be seen, from 0 to 1.
   virtual double Opacity() const { return 1; }
-  // The content; here: its pictures and the layers between them.
-  virtual void AddLayers(ui::Ref<ui::SceneBuilder> scene);
+  // The content, as far as it lies in this part; here: its pictures and the layers between them.
+  virtual void AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen);
+  // That part, if this one is seen around it, from its place.
+  virtual engine::Rect SeenInside(const engine::Rect& seen) const;
   // What lies over its layer, and stays when that moves.
   virtual void AddInFront(ui::Ref<ui::SceneBuilder> /*scene*/) const {}
 
@@ -171,6 +177,13 @@ class RenderObject : public vm::NativeObject {
   void AnimateAfter(TimeDelta time);
 
  protected:
+  // All that it draws, before PushLayer does something to it. Here: its box and its children. Who
+  // draws beyond that has to say so.
+  virtual engine::Rect FindReach();
+  // It may have another reach or another place.
+  virtual void ForgetReachOf(const RenderObject& /*child*/) {}
+  virtual void ChildrenChanged();
+
   // What marks for layout meet on their way up.
   enum class LayoutRole : uint8_t {
     kWrapper,    // as large as the layout node above it
@@ -205,7 +218,7 @@ class RenderObject : public vm::NativeObject {
   bool IsIn(const RenderObject& other) const;
   void Link(RenderObject& child, RenderObject* before);
   void Unlink(RenderObject& child);
-  void ChildrenChanged();
+  TransformationMatrix FromPlace() const;
 
   Window& window_;
   RenderObject* parent_ = nullptr;
@@ -219,9 +232,18 @@ class RenderObject : public vm::NativeObject {
   Point rest_;  // of who keeps a layer: by how much it begins behind the pixel of that
 
   std::vector<PaintedPicture> pictures_;  // in the order in which Paint draws them
-  vm::Value content_;                     // the finished content of who keeps a layer
-  vm::Value kept_;                        // of others, which lie still in a layer that changes
+  // Something that is put together already, at least as far as it lies in this part.
+  struct Finished {
+    vm::Value layer;
+    engine::Rect part;
+    bool Shows(const engine::Rect& seen) const {
+      return !layer.IsNull() && part.Join(seen) == part;
+    }
+  };
+  Finished content_;  // of who keeps a layer
+  Finished kept_;     // of others, which lie still in a layer that changes
   Point kept_at_;
+  engine::Rect reach_;
 
   const LayoutRole role_;
   bool attached_ = false;
@@ -232,6 +254,7 @@ class RenderObject : public vm::NativeObject {
   bool layout_changed_ = true;   // of layout nodes: boxes in it have to be read
   bool content_changed_ = true;  // the layer it is in has to be put together anew
   bool picture_changed_ = true;
+  bool knows_reach_ = false;
   bool waits_for_layout_ = false;  // LayOutAgain is due
   bool is_animated_ = false;
   bool is_listed_ = false;  // in SetChildren

@@ -28,6 +28,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
 
   void Paint(Painter& painter) override;
   bool KeepsLayer() const override { return true; }
+  // Unless it is clipped.
+  engine::Rect FindReach() override { return engine::Rect::Largest(); }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void AddInFront(ui::Ref<ui::SceneBuilder> scene) const override;
   void ToParent(TransformationMatrix& matrix) const override;

@@ -24,6 +24,8 @@ class RenderSection : public RenderObject {
   float LayoutPart(const VisiblePart& part) override;
   // The scroll view shows headers above all rows.
   void Paint(Painter& painter) override;
+  // Only the rows near the window are painted: those that aren't needn't be asked.
+  engine::Rect FindReach() override { return engine::Rect::Largest(); }
   bool HitTest(HitPath& path, Point point) const override;
   bool Animate(TimePoint now) override;
 

@@ -163,5 +163,42 @@ TEST(ChangeTest, AChangedPageIsLikeOneThatIsMadeAnew) {
   }
 }
 
+int CountPictures(const engine::Layer& layer) {
+  int count = std::holds_alternative<engine::layer::Picture>(layer.kind());
+  for (const auto& child : layer.children()) count += CountPictures(*child);
+  return count;
+}
+
+TEST(ChangeTest, OnlyWhatOneSeesIsPainted) {
+  Window window;  // 100 x 100
+  Element root(window);
+  std::vector<std::unique_ptr<Element>> rows;
+  for (uint32_t i = 0; i < 1000; ++i) {
+    rows.push_back(std::make_unique<Element>(window));
+    root.Append(rows.back()->Width(100).Height(10).Color(0xFF000000 + i));
+  }
+  TransformationMatrix matrix;
+  root.Matrix(matrix);
+  window.Show(root);
+  window.Settle();
+  EXPECT_LT(CountPictures(*window.tree().root()), 20);
+  EXPECT_EQ(0xFF000009, window.At(50, 95));
+
+  // A row that comes into sight looks as it does now, and the next ones are there already.
+  rows[500]->Color(0xFFFFFFFF);
+  window.Frame();
+  matrix.m[3][1] = -5000;
+  root.Matrix(matrix);
+  window.Frame();
+  EXPECT_EQ(0xFFFFFFFF, window.At(50, 5));
+  const auto shown = CountPictures(*window.tree().root());
+  EXPECT_LT(shown, 40);
+  matrix.m[3][1] = -5030;
+  root.Matrix(matrix);
+  window.Frame();
+  EXPECT_EQ(0xFF000000 + 503, window.At(50, 5));
+  EXPECT_EQ(shown, CountPictures(*window.tree().root()));
+}
+
 }  // namespace
 }  // namespace host

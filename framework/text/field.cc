@@ -150,8 +150,8 @@ void RenderInput::Paint(Painter& painter) {
         shows_placeholder ? text_.placeholder() : text_.paragraph();
     const Rect content = Content();
     const double height = ui::Paragraph_height(shown);
-    // Letters may be higher than their line: only lines that don't fit are cut.
-    const double beyond = height < content.height + 1 ? props_.text.font_size / 2 : 0;
+    // Only lines that don't fit are cut.
+    const double beyond = height < content.height + 1 ? LettersBeyondLine() : 0;
     ui::Canvas_save(canvas);
     ui::Canvas_clipRect(canvas,
                         {content.x, content.y - beyond, content.x + content.width,

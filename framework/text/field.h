@@ -24,6 +24,9 @@ class RenderInput final : public RenderObject, public DragTaker {
   Size Measure(Size min, Size max);
   void Layout(Size size) override;
   void Paint(Painter& painter) override;
+  engine::Rect FindReach() override {
+    return RenderObject::FindReach().Outset(0, LettersBeyondLine());
+  }
   bool HitTest(HitPath& path, Point point) const override;
   void Attached() override;
   void Detached() override;
@@ -85,6 +88,8 @@ class RenderInput final : public RenderObject, public DragTaker {
  private:
   using Stand = FieldText::Stand;
 
+  // Letters may be higher than their line.
+  float LettersBeyondLine() const { return props_.text.font_size / 2; }
   EdgeInsets Insets() const;
   Rect Content() const;
   Point TextOrigin() const;

@@ -267,6 +267,26 @@ void RenderText::PlaceBoxes() {
 
 // ---- Painting and touching ------------------------------------------------------------------
 
+// Letters lean out of their lines, and lines out of a box that is too small for them: to both
+// sides, for they may be centred.
+engine::Rect RenderText::FindReach() {
+  Prepare(size().width);
+  const HandleScope scope;
+  const auto width = static_cast<float>(ui::Paragraph_longestLine(paragraph()));
+  const auto height = static_cast<float>(ui::Paragraph_height(paragraph()));
+  float beyond = 0;
+  for (const Words& words : words_) {
+    beyond = std::max(beyond, 2 * words.span->style.font_size);
+    for (const TextShadow* shadow : words.span->shadows) {
+      const auto& [color, offset, blur] = shadow->shadow;
+      beyond += std::abs(offset.x) + std::abs(offset.y) + 3 * blur;
+    }
+  }
+  const engine::Rect box{0, 0, size().width, size().height};
+  return RenderObject::FindReach().Join(box.Outset(std::max(width - size().width, 0.f) + beyond,
+                                                   std::max(height - size().height, 0.f) + beyond));
+}
+
 void RenderText::Paint(Painter& painter) {
   if (!words_.empty()) {
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size) {

@@ -22,6 +22,7 @@ class RenderText final : public RenderObject {
 
   void Layout(Size size) override;
   void Paint(Painter& painter) override;
+  engine::Rect FindReach() override;
   bool HitTest(HitPath& path, Point point) const override;
   void ListDragTakers(std::vector<DragTaker*>& takers) override;
   bool Animate(TimePoint now) override;

@@ -2,75 +2,46 @@
 'use strict';
 const { test } = require('node:test');
 const { boot, page, el, t, frame, px, rect, h, once, eq, RED, WHITE } = require('./page.js');
-const { randomChoices } = require('../../scripts/browser_cases.js');
+const { RandomPage } = require('./random_page.js');
 
-const WIDTH = 200, HEIGHT = 300, EDITS = 200;
+const WIDTH = 200, HEIGHT = 300;
+const ROUNDS = Number(process.env.ROUNDS ?? 2), EDITS = 200; // ROUNDS=100 on days with more time.
 
-test('200 edits', async () => {
-  const { below, chance, pick } = randomChoices(7);
-  await boot({ width: WIDTH, height: HEIGHT });
-  const style = () => [
-    `width:${20 + below(150)}px`, `height:${5 + below(40)}px`, `background-color:rgb(${below(256)},${below(256)},99)`,
-    ...chance(0.2) ? [`opacity:0.${1 + below(9)}`] : [], ...chance(0.2) ? [`border:${1 + below(4)}px solid #000`] : [],
-    ...chance(0.2) ? [`transform:translate(${below(20)}px,${below(20)}px)`] : [],
-    ...chance(0.2) ? ['overflow:hidden', `border-radius:${below(20)}px`] : [],
-    ...chance(0.1) ? ['display:none'] : [], ...chance(0.2) ? [`margin:${below(9)}px`] : [],
-  ].join(';');
+// Edges of what is turned come out a little differently in a part of a picture.
+function different(a, b) {
+  let count = 0;
+  for (let i = 0; i < a.length; i++) count += Math.abs(a[i] - b[i]) > 64;
+  return count;
+}
 
-  // The tree as it should be: each node knows its element, its style and its children.
-  const shown = await page();
-  const root = { element: shown.root, children: [], parent: null };
-  const nodes = [root];
-  const remove = (node) => {
-    node.parent.children.splice(node.parent.children.indexOf(node), 1);
-    node.parent = null;
+test(`${EDITS} edits`, async () => {
+  const { buffer } = await boot({ width: WIDTH, height: HEIGHT });
+  const cut = (pixels) => pixels.slice(0, -2 * WIDTH * 2 * 4); // the last row, where `frame` changes a corner
+  const picture = () => cut(Uint8Array.from(buffer.subarray(8)));
+  const open = async () => {
+    await page();
+    return el('snapshot', `width:${WIDTH}px;height:${HEIGHT}px`);
   };
-  for (let i = 0; i < EDITS; i++) {
-    const connected = nodes.filter((node) => node === root || node.parent);
-    const node = connected[below(connected.length)];
-    const action = pick('add', 'add', 'add', 'style', 'style', 'remove', 'move');
-    if (action === 'add') {
-      const child = { style: style(), children: [], parent: node };
-      child.element = el('view', child.style, null);
-      const before = chance(0.5) ? node.children[0] : undefined;
-      if (before) node.element.insertBefore(child.element, before.element);
-      else node.element.appendChild(child.element);
-      node.children.splice(before ? 0 : node.children.length, 0, child);
-      nodes.push(child);
-    } else if (node !== root && action === 'style') {
-      node.element.setStyle(node.style = style());
-    } else if (node !== root && action === 'remove' && chance(0.5)) {
-      node.parent.element.removeChild(node.element);
-      remove(node);
-    } else if (node !== root && action === 'move') {
-      root.element.appendChild(node.element);
-      remove(node);
-      node.parent = root;
-      root.children.push(node);
+  for (let seed = 1; seed <= ROUNDS; seed++) {
+    const all = await open(), random = new RandomPage(seed, all);
+    for (let i = 0; i < EDITS; i++) {
+      random.edit();
+      if (i % 10 !== 0) continue;
+      await frame();
+      // A window shows what it sees; a picture is made of everything.
+      const whole = cut(new Uint8Array(await once((done) => all.takeSnapshot(1, 0, done, done))));
+      eq([seed, i, different(picture(), whole)], [seed, i, 0]);
     }
-    if (i % 10 === 0) await frame();
+    random.scrollAgain();
+    await frame();
+    const edited = picture();
+
+    random.rebuild(await open());
+    await frame();
+    random.scrollAgain();
+    await frame();
+    eq([seed, different(edited, picture())], [seed, 0]);
   }
-  await frame();
-  const picture = () => {
-    const rows = [];
-    for (let y = 0; y < HEIGHT - 1; y++) {
-      const row = [];
-      for (let x = 0; x < WIDTH; x++) row.push(px(x, y).join());
-      rows.push(row.join(' '));
-    }
-    return rows;
-  };
-  const edited = picture();
-
-  await page();
-  const build = (node, parent) => {
-    for (const child of node.children) build(child, el('view', child.style, parent));
-  };
-  build(root, undefined);
-  await frame();
-  const fresh = picture();
-  const first = edited.findIndex((row, y) => row !== fresh[y]);
-  eq(first, -1, `row ${first} differs`);
 });
 
 test('what is in a box comes with it, out of a text and into another page', async () => {

@@ -105,7 +105,7 @@ function el(tag, style = '', parent = shown.root, attributes = {}) {
 function t(tag, text, style, parent = shown.root) {
   const element = el(tag, style, null);
   element.appendChild(shown.ctx.createTextNode(text));
-  parent.appendChild(element);
+  parent?.appendChild(element);
   return element;
 }
 
