@@ -109,6 +109,21 @@ struct UsbChannel::Session {
   std::optional<uint32_t> device_id;  // none on the local machine
 };
 
+// Known to the channel as long as it exists.
+struct UsbChannel::Attempt {
+  Attempt(UsbChannel& channel, uint32_t device_id)
+      : channel(channel), device_id(device_id), socket(channel.context_) {
+    channel.attempt_ = this;
+  }
+  ~Attempt() { channel.attempt_ = nullptr; }
+  Attempt(const Attempt&) = delete;
+  Attempt& operator=(const Attempt&) = delete;
+
+  UsbChannel& channel;
+  const uint32_t device_id;
+  UsbmuxdSocket socket;
+};
+
 void UsbChannel::Start() {
   const auto start = [this](net::awaitable<void> task) {
     net::co_spawn(context_, std::move(task), [](std::exception_ptr failure) {
@@ -143,6 +158,8 @@ void UsbChannel::OnDeviceEvent(DeviceEvent event) {
   } else if (session_ && session_->device_id == event.device_id) {
     session_->socket.close();
   }
+  // Another phone needn't wait until this one has had its time to answer.
+  if (attempt_ && !IsWanted(attempt_->device_id)) attempt_->socket.close();
   changed_.Notify();
 }
 
@@ -160,7 +177,7 @@ net::awaitable<void> UsbChannel::ConnectToWantedDevice() {
     const uint32_t device_id = attached_.back();
     auto next_attempt = Clock::now() + kRetryInterval;
     try {
-      UsbmuxdSocket socket = co_await ConnectToDevice(usbmuxd_, device_id, port_);
+      UsbmuxdSocket socket = co_await ConnectToDevice(device_id);
       Session session{
           .socket = std::move(socket), .peer = std::to_string(device_id), .device_id = device_id};
       if (!session_ && IsAttached(device_id)) co_await RunSession(session);
@@ -170,6 +187,12 @@ net::awaitable<void> UsbChannel::ConnectToWantedDevice() {
     // Another phone needn't wait for the one that was tried last.
     while (Clock::now() < next_attempt && IsWanted(device_id)) co_await changed_.Wait(next_attempt);
   }
+}
+
+net::awaitable<UsbmuxdSocket> UsbChannel::ConnectToDevice(uint32_t device_id) {
+  Attempt attempt(*this, device_id);
+  co_await relay::ConnectToDevice(attempt.socket, usbmuxd_, device_id, port_);
+  co_return std::move(attempt.socket);
 }
 
 net::awaitable<void> UsbChannel::ConnectToLocalPort() {

@@ -30,9 +30,11 @@ class UsbChannel {
  private:
   using Socket = net::generic::stream_protocol::socket;
   struct Session;
+  struct Attempt;
 
   net::awaitable<void> WatchAttachedDevices();
   net::awaitable<void> ConnectToWantedDevice();
+  net::awaitable<UsbmuxdSocket> ConnectToDevice(uint32_t device_id);
   net::awaitable<void> ConnectToLocalPort();
 
   void OnDeviceEvent(DeviceEvent event);
@@ -52,6 +54,7 @@ class UsbChannel {
   std::vector<uint32_t> attached_;  // the one attached last is wanted
   Session* session_ = nullptr;
   Condition changed_;  // one of the two above
+  Attempt* attempt_ = nullptr;  // to connect to a phone, while it runs
   uint32_t last_ping_tag_ = 0;
 };
 

@@ -68,19 +68,15 @@ net::awaitable<void> WatchDevices(std::string service, std::function<void(Device
   }
 }
 
-net::awaitable<UsbmuxdSocket> ConnectToDevice(std::string service, uint32_t device_id,
-                                              uint16_t port) {
-  UsbmuxdSocket socket(co_await net::this_coro::executor);
-  {
-    // For a phone that doesn't answer the service never gives a result.
-    const Deadline deadline(socket, std::chrono::seconds(5));
-    co_await socket.async_connect(service, net::use_awaitable);
-    co_await Ask(socket,
-                 usbmuxd_connect_request{
-                     .header = {}, .device_id = device_id, .port = htons(port), .reserved = 0},
-                 MESSAGE_CONNECT);
-  }
-  co_return socket;
+net::awaitable<void> ConnectToDevice(UsbmuxdSocket& socket, std::string service, uint32_t device_id,
+                                     uint16_t port) {
+  // For a phone that doesn't answer the service never gives a result.
+  const Deadline deadline(socket, std::chrono::seconds(5));
+  co_await socket.async_connect(service, net::use_awaitable);
+  co_await Ask(socket,
+               usbmuxd_connect_request{
+                   .header = {}, .device_id = device_id, .port = htons(port), .reserved = 0},
+               MESSAGE_CONNECT);
 }
 
 }  // namespace relay

@@ -226,9 +226,10 @@ function startRelay(t, args, usbmuxd = '/nonexistent') {
   const relay = spawn(program, [...args, `--usbmuxd=${usbmuxd}`], { stdio: ['ignore', 'ignore', 'pipe'] });
   t.after(() => relay.kill());
   const log = new Arrivals();
-  readline.createInterface(relay.stderr).on('line', (line) => log.push(line));
+  const lines = readline.createInterface(relay.stderr).on('line', (line) => log.push(line));
   return {
     log,
+    ignoreLog: () => lines.pause(),
     pid: relay.pid,
     logs: (line) => log.next((other) => other === line),
     exited: once(relay, 'exit').then(([status]) => status),

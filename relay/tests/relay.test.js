@@ -59,6 +59,14 @@ describe('the relay', { concurrency: true, timeout: 120_000 }, () => {
     assert.ok((await phone.frames.next()).equals(messageFrame(102, large)));
   });
 
+  it('carries messages when nobody reads its log', async (t) => {
+    const { phone, relay, tool } = await connected(t);
+    relay.ignoreLog();
+    const malformed = '00000001 00000065 00000000 00000000';
+    phone.send(...Array(20_000).fill(malformed), textFrame('abc'));
+    assert.deepEqual(await textOf(tool), [TEXT, 'abc']);
+  });
+
   it('holds messages until the tool is there', async (t) => {
     const phones = await listen(t, LOCAL, Phone);
     const port = await freePort();

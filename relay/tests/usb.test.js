@@ -73,6 +73,17 @@ describe('a phone on USB', { concurrency: true, timeout: 120_000 }, () => {
     next.accept();
   });
 
+  it('is tried at once when another one does not answer', async (t) => {
+    const { connectTo, requests, watch } = await watching(t);
+    watch.attach(1);
+    const silent = await requests.next();
+    const start = Date.now();
+    watch.attach(2);
+    assert.equal((await requests.next()).text, connectTo(2));
+    assert.ok(Date.now() - start < 2500);
+    await silent.closed;
+  });
+
   it('has its turn when the session before it ends', async (t) => {
     const { connectTo, requests, watch } = await watching(t);
     watch.attach(1);
