@@ -136,14 +136,13 @@ std::string Usage(std::string_view program) {
   return text;
 }
 
-// Opening the output empties it, so it must not be a file that is read.
+// Opening the output empties it, so it must not be a file that is read, or would be but for the text
+// on the command line.
 bool IsAlsoInput(const Options& options) {
   std::vector<std::string> inputs;
   if (options.argument_file) inputs.push_back(*options.argument_file);
   if (options.stdin_name) inputs.push_back("/dev/stdin");
-  if (!options.direct_source) {
-    inputs.insert(inputs.end(), options.files.begin(), options.files.end());
-  }
+  inputs.insert(inputs.end(), options.files.begin(), options.files.end());
   std::error_code ignored;
   return std::filesystem::is_regular_file(options.output, ignored) &&
          std::any_of(inputs.begin(), inputs.end(), [&](const std::string& input) {
