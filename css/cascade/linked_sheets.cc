@@ -10,10 +10,26 @@ namespace bo {
 // --- Linked sheets ---
 
 void LinkedStyleSheet::append(std::shared_ptr<const StyleSheet> sheet) {
+  first_of_last_sheet_ = rules_count();
   if (const StyleSheetV1* body = sheet->get_if<StyleSheet::V1>()) {
     for (const Rule& rule : body->rules) add_rule(LinkedRule(sheet, rule));
   }
   sheets_.push_back(std::move(sheet));
+}
+
+std::vector<const FontFace*> LinkedStyleSheet::get_font_face() const {
+  std::vector<const FontFace*> faces;
+  for (const auto& sheet : sheets_) {
+    const StyleSheetV1* body = sheet->get_if<StyleSheet::V1>();
+    if (!body) continue;
+    for (const FontFace& face : body->font_face) faces.push_back(&face);
+  }
+  return faces;
+}
+
+std::optional<uint32_t> LinkedStyleSheet::rules_count(size_t sheet_index) const {
+  if (sheet_index + 1 != sheets_.size()) return std::nullopt;
+  return rules_count() - first_of_last_sheet_;
 }
 
 const LinkedRule* LinkedStyleSheet::get_rule(uint32_t number) const {
@@ -113,7 +129,7 @@ LinkedStyleSheet link(const StyleSheetResource& resource, std::string_view path,
   enter(path);
   while (!open.empty()) {
     const StrRef* import = take_next_import(open.back());
-    if (import && linked.sheet_count() + open.size() < max_linked_sheets) {
+    if (import && linked.sheets().size() + open.size() < max_linked_sheets) {
       enter(import->text());
     } else if (import) {
       warn("Too many style sheets are imported. Ignored ", import->text(), ".");
@@ -151,6 +167,31 @@ bool StyleSheetGroup::replace_from_resource(const StyleSheetResource& resource, 
                                             std::string_view path, uint64_t scope) {
   std::vector<Warning> warnings;
   return replace(index, link(resource, path, scope, warnings));
+}
+
+const LinkedStyleSheet* StyleSheetGroup::style_sheet(size_t index) const {
+  return index < sheets_.size() ? &sheets_[index] : nullptr;
+}
+
+std::vector<const FontFace*> StyleSheetGroup::get_font_face(size_t index) const {
+  const LinkedStyleSheet* sheet = style_sheet(index);
+  return sheet ? sheet->get_font_face() : std::vector<const FontFace*>();
+}
+
+const LinkedRule* StyleSheetGroup::get_rule(size_t index, uint32_t number) const {
+  const LinkedStyleSheet* sheet = style_sheet(index);
+  return sheet ? sheet->get_rule(number) : nullptr;
+}
+
+std::optional<uint32_t> StyleSheetGroup::add_rule(size_t index, LinkedRule rule) {
+  if (index >= sheets_.size()) return std::nullopt;
+  return sheets_[index].add_rule(std::move(rule));
+}
+
+std::optional<LinkedRule> StyleSheetGroup::replace_rule(size_t index, uint32_t number,
+                                                        LinkedRule rule) {
+  if (index >= sheets_.size()) return std::nullopt;
+  return sheets_[index].replace_rule(number, std::move(rule));
 }
 
 MatchedRuleList StyleSheetGroup::match(std::span<const StyleQuery> chain) const {

@@ -32,10 +32,14 @@ class LinkedStyleSheet {
 
   // The component that the sheets belong to; 0 for none.
   uint64_t scope() const { return scope_; }
-  size_t sheet_count() const { return sheets_.size(); }
+  const std::vector<std::shared_ptr<const StyleSheet>>& sheets() const { return sheets_; }
+  // Of all sheets, in their order. They live as long as the sheets.
+  std::vector<const FontFace*> get_font_face() const;
 
   // Rules are numbered through all sheets.
   uint32_t rules_count() const { return uint32_t(rules_.size()); }
+  // Of the last sheet, which gets the rules that are added; nothing for any other one.
+  std::optional<uint32_t> rules_count(size_t sheet_index) const;
   const LinkedRule* get_rule(uint32_t number) const;
   // Adds a rule behind all others and gives its number.
   uint32_t add_rule(LinkedRule rule);
@@ -55,6 +59,7 @@ class LinkedStyleSheet {
   uint64_t scope_ = 0;
   std::vector<std::shared_ptr<const StyleSheet>> sheets_;
   std::vector<LinkedRule> rules_;
+  uint32_t first_of_last_sheet_ = 0;
   // A rule is found by the first class of each of its selectors.
   std::unordered_map<std::string_view, std::vector<uint32_t>> rules_by_class_;
   std::vector<uint32_t> rules_without_class_;
@@ -71,6 +76,10 @@ class StyleSheetGroup {
   // The number of a sheet has 16 bits in the weight of a rule.
   static constexpr size_t max_size = 0x10000;
 
+  size_t len() const { return sheets_.size(); }
+  bool is_empty() const { return sheets_.empty(); }
+  void clear() { sheets_.clear(); }
+
   // Gives the place of the sheet, or nothing if the group is full.
   std::optional<uint16_t> append(LinkedStyleSheet sheet);
   // False if there is no such place.
@@ -80,6 +89,14 @@ class StyleSheetGroup {
                                                std::string_view path, uint64_t scope);
   bool replace_from_resource(const StyleSheetResource& resource, size_t index,
                              std::string_view path, uint64_t scope);
+
+  // The sheet at a place, and its operations. Where there is none, they give nothing.
+  const LinkedStyleSheet* style_sheet(size_t index) const;
+  std::vector<const FontFace*> get_font_face(size_t index) const;
+  const LinkedRule* get_rule(size_t index, uint32_t number) const;
+  std::optional<uint32_t> add_rule(size_t index, LinkedRule rule);
+  std::optional<LinkedRule> replace_rule(size_t index, uint32_t number, LinkedRule rule);
+
   MatchedRuleList match(std::span<const StyleQuery> chain) const;
 
  private:

@@ -162,7 +162,7 @@ TEST_F(Linked, ImportsThatMultiplyEnd) {
     path += 's';
   }
   add(path, "");
-  EXPECT_EQ(link_sheet("s").sheet_count(), 4096u);
+  EXPECT_EQ(link_sheet("s").sheets().size(), 4096u);
   EXPECT_TRUE(warnings().starts_with("Too many style sheets are imported. Ignored s"));
 }
 
@@ -242,6 +242,36 @@ TEST_F(Linked, RulesCanBeEdited) {
   // The sheet that the rule came from is as it was.
   EXPECT_EQ(rules_of(link_sheet("a")),
             "@media screen { .a { color: red !important; width: 1px; } }\n");
+}
+
+TEST_F(Linked, SheetsOfAGroupAreEditedInTheirPlaces) {
+  add("a", "@import 'b'; @font-face { font-family: A; src: url(a) } .a { top: 1px }");
+  add("b", "@font-face { font-family: B; src: url(b) } .b { top: 1px }");
+  StyleSheetGroup group;
+  EXPECT_TRUE(group.is_empty());
+  group.append_from_resource(resource_, "b", 0);
+  group.append_from_resource(resource_, "a", 0);
+  ASSERT_EQ(group.len(), 2u);
+  std::string faces;
+  for (const FontFace* face : group.get_font_face(1)) faces += debug_text(face->font_family);
+  EXPECT_EQ(faces, "Title(\"B\")Title(\"A\")");
+
+  const LinkedRule other(*parse_selector_only(".n"), parse_debug_style("left: 0"));
+  EXPECT_EQ(group.add_rule(1, other), 2u);
+  EXPECT_EQ(group.replace_rule(1, 0, other)->text(), ".b { top: 1px; }");
+  EXPECT_EQ(rules_of(*group.style_sheet(1)), ".n { left: 0; }\n.a { top: 1px; }\n.n { left: 0; }\n");
+  EXPECT_EQ(group.get_rule(0, 0)->text(), ".b { top: 1px; }");
+  // Only the last sheet tells how many rules are its own.
+  EXPECT_EQ(group.style_sheet(1)->rules_count(0), std::nullopt);
+  EXPECT_EQ(group.style_sheet(1)->rules_count(1), 2u);
+  EXPECT_EQ(group.style_sheet(1)->rules_count(2), std::nullopt);
+
+  group.clear();
+  EXPECT_EQ(group.style_sheet(0), nullptr);
+  EXPECT_EQ(group.get_rule(0, 0), nullptr);
+  EXPECT_FALSE(group.add_rule(0, other));
+  EXPECT_FALSE(group.replace_rule(0, 0, other));
+  EXPECT_TRUE(group.get_font_face(0).empty());
 }
 
 }  // namespace

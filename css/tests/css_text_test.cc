@@ -106,6 +106,7 @@ TEST(CssText, ForCssReadersIsReadAgainAsTheSameValue) {
       {"width: 33.3%", "33.3%"},
       {"width: calc(100% - (10px + 2vw))", "calc(100% - (10px + 2vw))"},
       {"width: env(a, 1px)", "env(a, 1px)"},
+      {"width: env(a\\ b)", "env(a\\ b)"},
       {"content: \"a\\\"b\"", "\"a\\\"b\""},
       {"background-image: url(\"a b.png\")", "url(\"a b.png\")"},
       {"background-image: element(#a\\.b)", "element(#a\\.b)"},

@@ -184,7 +184,7 @@ class Writer {
       write_calculation(**calculation);
     } else if (const auto* const env = expression.get_if<LengthExpr::Env>(); env && for_css_) {
       out_ += "env(";
-      write(env->name);
+      write_identifier(env->name);
       if (!env->fallback->is(Length::Undefined)) {
         out_ += ", ";
         write(*env->fallback);
