@@ -45,7 +45,8 @@ class Flow {
   void place_block(Node& child);
   void place_lines(std::span<InlineUnit> units);
   void settle_margin(Length start_margin);
-  void note_baseline(Length position, const Result& content);
+  Length ascent_of(Length baseline, const Size& size) const;
+  void note_baseline(Length position, Length ascent);
   void widen(Length extent) { extent_ = std::max(extent_, extent); }
 
   void draw_inline_boxes();
@@ -119,7 +120,12 @@ std::span<InlineUnit> Flow::measure_units(std::span<Node*> nodes) {
     const Request request = request_for_unit(*nodes[i], unit_box);
     units[i] = {nodes[i], unit_box.margin, Compute(pass_, *nodes[i], request), {}};
     // The text around a unit of several lines goes on at its last one.
-    units[i].result.first_baseline = units[i].result.last_baseline;
+    Result& result = units[i].result;
+    result.first_baseline = result.last_baseline;
+    // Lines begin at the start side, which is told as the left one.
+    if (!flipped_) continue;
+    std::swap(units[i].margin.start(block_axis_), units[i].margin.end(block_axis_));
+    result.first_baseline[block_axis_] = ascent_of(result.first_baseline[block_axis_], result.size);
   }
   return units;
 }
@@ -186,7 +192,7 @@ void Flow::place_block(Node& child) {
                            (centred ? (inner_[inline_axis_] - answer.size[inline_axis_]) / 2
                                     : or_zero(margin.start(inline_axis_)));
     SetOrigin(child, origin);
-    note_baseline(offset_, answer);
+    note_baseline(offset_, ascent_of(answer.first_baseline[block_axis_], answer.size));
   }
   offset_ += answer.size[block_axis_];
   widen(answer.size[inline_axis_] + child_box.margin.sum(inline_axis_));
@@ -204,7 +210,7 @@ void Flow::place_lines(std::span<InlineUnit> units) {
       origin[inline_axis_] += box_.padding_border.start(inline_axis_);
       origin[block_axis_] += offset_;
       SetOrigin(*unit.node, origin);
-      note_baseline(origin[block_axis_], unit.result);
+      note_baseline(origin[block_axis_], unit.result.first_baseline[block_axis_]);
     }
   }
   offset_ += lines[block_axis_];
@@ -225,10 +231,13 @@ void Flow::settle_margin(Length start_margin) {
   has_content_ = true;
 }
 
-void Flow::note_baseline(Length position, const Result& content) {
-  if (present(first_baseline_)) return;
-  const Length ascent = content.first_baseline[block_axis_];
-  first_baseline_ = position + (flipped_ ? content.size[block_axis_] - ascent : ascent);
+// From the start side; nodes tell their baselines from the top or left.
+Length Flow::ascent_of(Length baseline, const Size& size) const {
+  return flipped_ ? size[block_axis_] - baseline : baseline;
+}
+
+void Flow::note_baseline(Length position, Length ascent) {
+  if (!present(first_baseline_)) first_baseline_ = position + ascent;
 }
 
 // The margin below the last content lies inside the node, or joins the node's own margin when
