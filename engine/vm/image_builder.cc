@@ -4,6 +4,7 @@
 
 #include "engine/vm/lib/core_library.h"
 #include "engine/vm/lib/list.h"
+#include "engine/vm/lib/string.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
 
@@ -41,8 +42,9 @@ void ImageBuilder::BuildPredefinedClasses() {
     uint16_t type_parameters;  // its own
     uint16_t word;             // of the type arguments in an instance
   } kGenericClasses[] = {
-      {kArrayClass, 1, 1},  {kGrowableListClass, 0, 2}, {kMapClass, 2, 1},     {kSetClass, 1, 1},
-      {kFutureClass, 1, 2}, {kFutureOrClass, 1, 0},     {kPointerClass, 1, 2},
+      {kIterableClass, 1, 0}, {kArrayClass, 1, 1},   {kGrowableListClass, 0, 2},
+      {kMapClass, 2, 1},      {kSetClass, 1, 1},     {kFutureClass, 1, 2},
+      {kFutureOrClass, 1, 0}, {kPointerClass, 1, 2},
   };
   for (const auto& row : kGenericClasses) {
     Class& klass = *group_.classes[row.id];
@@ -55,6 +57,8 @@ void ImageBuilder::BuildPredefinedClasses() {
   for (uint32_t id = kErrorClass; id <= kStackOverflowErrorClass; ++id) {
     group_.classes[id]->instance_words = sizeof(Error) / sizeof(Value);
   }
+  group_.classes[kIterableClass]->instance_words = 1;
+  group_.classes[kIterableClass]->is_abstract = true;
   group_.classes[kSymbolClass]->instance_words = sizeof(vm::Symbol) / sizeof(Value);
   group_.classes[kPragmaClass]->instance_words = sizeof(Pragma) / sizeof(Value);
   for (uint32_t id = 1; id < kFirstProgramClass; ++id) {
@@ -97,7 +101,12 @@ void ImageBuilder::BuildLibraries() {
   top_level.state = Class::State::kComplete;
   top_level.name = Symbol("");
   top_level.fields = top_level.functions = NewArray({});
-  BuildLibrary("dart:core", top_level, classes);
+  const Library& core = BuildLibrary("dart:core", top_level, classes);
+  for (Value value : classes) {
+    Class& klass = To<Class>(value);
+    klass.name = MemberSymbol(group_, core,
+                              ToUtf8(To<vm::String>(klass.name)));  // private ones have its key
+  }
   BuildCoreLibrary(group_, top_level);
   BuildClasses();
 }

@@ -25,10 +25,12 @@ namespace vm {
   V(Double, "double", Number)                                                \
   V(OneByteString, "String", Object)                                         \
   V(TwoByteString, "String", OneByteString)                                  \
-  V(Array, "List", Object)                                                   \
-  V(GrowableList, "List", Array)                                             \
+  V(Iterable, "Iterable", Object)                                            \
+  V(Array, "List", Iterable)                                                 \
+  V(GrowableList, "_GrowableList", Array)                                    \
   V(Map, "Map", Object)                                                      \
-  V(Set, "Set", Object)                                                      \
+  V(Set, "Set", Iterable)                                                    \
+  V(Iterator, "Iterator", Object)                                            \
   V(Closure, "Function", Object)                                             \
   V(Record, "Record", Object)                                                \
   V(TypeObject, "Type", Object)                                              \
@@ -193,6 +195,15 @@ struct HashedCollection : HeapObject {
   Value deleted_keys;  // how many elements are gaps
   Value index;         // typed data by which elements are found; null until it is first needed
   int stride() const { return class_id == kMapClass ? 2 : 1; }
+};
+
+// Goes through a list or a set.
+struct Iterator : HeapObject {
+  static constexpr ClassId kClass = kIteratorClass;
+  static constexpr uint8_t kRawWords = 1;
+  int64_t position;
+  Value collection;
+  Value current;
 };
 
 struct Record : HeapObject {

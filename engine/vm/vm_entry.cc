@@ -71,26 +71,56 @@ Dart_NativeFunction ResolveNative(const IsolateGroup& group, Function& function,
 
 namespace {
 
+struct ManyValues : boost::container::small_vector<Value, 8> {
+  operator std::span<const Value>() const { return {data(), size()}; }
+};
+
+// Of each named parameter its name and whether it is required.
+std::span<const Value> NamedParameters(const TypeObject& signature) {
+  auto* names = As<Array>(signature.names);
+  return names ? std::span<const Value>(names->data(), names->length()) : std::span<const Value>();
+}
+
 // C++ functions take all their parameters in order; those in bytecode look for themselves.
-void CheckArguments(const Function& function, size_t count, const ArgumentsDescriptor* descriptor) {
+bool GetsAllParameters(const Function& function, size_t count,
+                       const ArgumentsDescriptor* descriptor) {
+  if (function.declaration.is_in_bytecode()) return true;
+  const TypeObject& signature = To<TypeObject>(function.signature);
+  const size_t positional = function.has_receiver() + signature.required + signature.optional;
+  return !descriptor && count == positional + NamedParameters(signature).size() / 2;
+}
+
+// With null for each parameter that isn't passed. Throws when the function can't be called like
+// this.
+ManyValues AllParameters(const Function& function, std::span<const Value> arguments,
+                         const ArgumentsDescriptor* descriptor) {
+  const TypeObject& signature = To<TypeObject>(function.signature);
   const size_t receivers = function.has_receiver();
-  const size_t parameters = To<TypeObject>(function.signature).required;
-  if (count == parameters + receivers && !descriptor) [[likely]]
-    return;
-  const std::string name = QualifiedName(function);
-  if (descriptor && descriptor->positional != descriptor->count) {
-    ThrowError(kNoSuchMethodErrorClass, name + " takes no named arguments.");
+  const size_t most = signature.required + signature.optional;
+  const auto refuse = [&](const std::string& problem) {
+    ThrowError(kNoSuchMethodErrorClass, QualifiedName(function) + problem + ".");
+  };
+  if (descriptor && descriptor->type_arguments > 0) refuse(" takes no type arguments");
+  const size_t given = descriptor ? descriptor->positional : arguments.size();
+  if (given < receivers) refuse(" was called without a receiver");
+  if (given < receivers + signature.required || given > receivers + most) {
+    refuse(" was called with " + std::to_string(given - receivers) + " arguments, but takes " +
+           std::to_string(signature.required) +
+           (signature.optional > 0 ? " to " + std::to_string(most) : ""));
   }
-  if (descriptor && descriptor->type_arguments > 0) {
-    ThrowError(kNoSuchMethodErrorClass, name + " takes no type arguments.");
+
+  const auto named = NamedParameters(signature);
+  ManyValues all;
+  all.assign(arguments.begin(), arguments.begin() + given);
+  all.resize(receivers + most + named.size() / 2);
+  auto* names = As<Array>(descriptor ? descriptor->names : Value());
+  for (int64_t i = 0; names && i < names->length(); ++i) {
+    size_t at = 0;
+    while (at < named.size() && named[at] != names->data()[i]) at += 2;
+    if (at == named.size()) refuse(" takes no argument '" + MemberText(names->data()[i]) + "'");
+    all[receivers + most + at / 2] = arguments[given + i];
   }
-  if (count == parameters + receivers) return;
-  if (count < receivers) {
-    ThrowError(kNoSuchMethodErrorClass, name + " was called without a receiver.");
-  }
-  ThrowError(kNoSuchMethodErrorClass,
-             name + " was called with " + std::to_string(count - receivers) +
-                 " arguments, but takes " + std::to_string(parameters) + ".");
+  return all;
 }
 
 Value CallNative(const Frame& frame) {
@@ -113,8 +143,8 @@ Value Call(Thread& thread, Function& called, std::span<const Value> arguments,
            const ArgumentsDescriptor* descriptor) {
   IsolateGroup& group = thread.isolate->group;
   Function& function = CurrentVersion(group, called);
-  if (!function.declaration.is_in_bytecode()) {
-    CheckArguments(function, arguments.size(), descriptor);
+  if (!GetsAllParameters(function, arguments.size(), descriptor)) [[unlikely]] {
+    return Call(thread, function, AllParameters(function, arguments, descriptor));
   }
   const Frame frame(*thread.isolate, function, arguments, descriptor);
   CheckStack(thread, group);
@@ -127,7 +157,9 @@ namespace {
 
 void CheckTypes(IsolateGroup& group, const Function& function, std::span<const Value> arguments,
                 Value type_arguments) {
-  if (!function.declaration.is_in_bytecode()) CheckArguments(function, arguments.size(), nullptr);
+  if (!GetsAllParameters(function, arguments.size(), nullptr)) {
+    AllParameters(function, arguments, nullptr);  // throws what the call would
+  }
   const auto given = arguments.subspan(std::min<size_t>(function.has_receiver(), arguments.size()));
   const Value receiver = function.has_receiver() && !arguments.empty() ? arguments[0] : Value();
   const Value class_arguments = TypeArgumentsOf(group, receiver);
@@ -141,10 +173,6 @@ void CheckTypes(IsolateGroup& group, const Function& function, std::span<const V
     }
   }
 }
-
-struct ManyValues : boost::container::small_vector<Value, 8> {
-  operator std::span<const Value>() const { return {data(), size()}; }
-};
 
 ManyValues WithBound(const Closure& closure, std::span<const Value> arguments) {
   ManyValues all;

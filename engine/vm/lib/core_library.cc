@@ -223,15 +223,30 @@ Value& ElementIn(Value list, Value index) {
   return elements[at];
 }
 
-Value ListLengthOf(const Arguments& a) { return SmallInteger(ElementsOf(ListIn(a)).size()); }
+GrowableList& GrowableIn(const Arguments& a) {
+  if (auto* list = As<GrowableList>(ListIn(a))) return *list;
+  ThrowError("A list of fixed length can't grow or shrink.");
+}
+
 Value ListGet(const Arguments& a) { return ElementIn(ListIn(a), a[1]); }
 Value ListSet(const Arguments& a) {
   CheckMutable(ListIn(a));
   ElementIn(a[0], a[1]) = a[2];
   return {};
 }
+Value ListLast(const Arguments& a) {
+  const Value list = ListIn(a);
+  return ElementIn(list, SmallInteger(ElementsOf(list).size() - 1));
+}
 Value ListAppend(const Arguments& a) {
   ListAdd(a[0], a[1]);
+  return {};
+}
+Value ListInsert(const Arguments& a) {
+  GrowableList& list = GrowableIn(a);
+  const int64_t index = ToInteger(a[1]);
+  if (index < 0 || index > list.length) ThrowOutOfRange(index, list.length);
+  Insert(Group().heap, list, index, a[2]);
   return {};
 }
 
@@ -242,61 +257,251 @@ int64_t IndexIn(Value list, Value element) {
   }
   return -1;
 }
+Value ListIndexOf(const Arguments& a) { return SmallInteger(IndexIn(ListIn(a), a[1])); }
 Value ListContains(const Arguments& a) { return Value::Boolean(IndexIn(ListIn(a), a[1]) >= 0); }
 Value ListRemove(const Arguments& a) {
-  auto* list = As<GrowableList>(a[0]);
-  if (!list) ThrowError("A list of fixed length can't lose an element.");
+  GrowableList& list = GrowableIn(a);
   const int64_t index = IndexIn(a[0], a[1]);
-  if (index < 0 || index >= list->length) return Value::Boolean(false);
-  RemoveAt(*list, index);
+  if (index < 0 || index >= list.length) return Value::Boolean(false);
+  RemoveAt(list, index);
   return Value::Boolean(true);
 }
-Value ListForEach(const Arguments& a) {
-  for (size_t i = 0; i < ElementsOf(ListIn(a)).size(); ++i)
-    CallClosure(a[1], {ElementsOf(a[0])[i]});
+Value RemovedFrom(GrowableList& list, int64_t index) {
+  const Value element = ElementIn(list.value(), SmallInteger(index));
+  RemoveAt(list, index);
+  return element;
+}
+Value ListRemoveAt(const Arguments& a) { return RemovedFrom(GrowableIn(a), ToInteger(a[1])); }
+Value ListRemoveLast(const Arguments& a) {
+  GrowableList& list = GrowableIn(a);
+  return RemovedFrom(list, list.length - 1);
+}
+Value ListClear(const Arguments& a) {
+  GrowableList& list = GrowableIn(a);
+  list.length = 0;
+  list.elements = Group().heap.NewArray(0).value();
   return {};
 }
 
 // ---- Maps and sets --------------------------------------------------------------------------
 
-HashedCollection& CollectionIn(const Arguments& a) { return ReceiverOf<HashedCollection>(a); }
+HashedCollection& HashedIn(const Arguments& a) { return ReceiverOf<HashedCollection>(a); }
+HashedCollection& MutableHashedIn(const Arguments& a) {
+  CheckMutable(HashedIn(a).value());
+  return HashedIn(a);
+}
 
-Value CollectionLength(const Arguments& a) { return SmallInteger(SizeOf(CollectionIn(a))); }
-Value CollectionContains(const Arguments& a) {
-  return Value::Boolean(Find(Group(), CollectionIn(a), a[1]) != nullptr);
+Value HashedContains(const Arguments& a) {
+  return Value::Boolean(Find(Group(), HashedIn(a), a[1]) != nullptr);
+}
+Value HashedClear(const Arguments& a) {
+  Clear(Group(), MutableHashedIn(a));
+  return {};
 }
 Value MapGet(const Arguments& a) {
-  const Value* found = Find(Group(), CollectionIn(a), a[1]);
-  return found && CollectionIn(a).stride() == 2 ? found[1] : Value();
+  const Value* found = Find(Group(), HashedIn(a), a[1]);
+  return found && HashedIn(a).stride() == 2 ? found[1] : Value();
 }
 Value MapSet(const Arguments& a) {
-  CheckMutable(CollectionIn(a).value());
-  Put(Group(), CollectionIn(a), a[1], a[2]);
+  Put(Group(), MutableHashedIn(a), a[1], a[2]);
   return {};
 }
 Value MapRemove(const Arguments& a) {
-  CheckMutable(CollectionIn(a).value());
+  MutableHashedIn(a);
   const Value value = MapGet(a);
-  Remove(Group(), CollectionIn(a), a[1]);
+  Remove(Group(), HashedIn(a), a[1]);
   return value;
 }
-Value SetAdd(const Arguments& a) {
-  CheckMutable(CollectionIn(a).value());
-  return Value::Boolean(Put(Group(), CollectionIn(a), a[1]));
-}
+Value SetAdd(const Arguments& a) { return Value::Boolean(Put(Group(), MutableHashedIn(a), a[1])); }
 Value SetRemove(const Arguments& a) {
-  CheckMutable(CollectionIn(a).value());
-  return Value::Boolean(Remove(Group(), CollectionIn(a), a[1]));
+  return Value::Boolean(Remove(Group(), MutableHashedIn(a), a[1]));
+}
+
+// ---- Going through lists, sets and the keys of maps -----------------------------------------
+
+Value CollectionIn(Value value) {
+  if (IsList(value) || As<HashedCollection>(value)) return value;
+  ThrowError(kTypeErrorClass, ToText(value, Group().classes) + " isn't a list, set or map.");
+}
+
+int64_t LengthOf(Value collection) {
+  auto* hashed = As<HashedCollection>(CollectionIn(collection));
+  return hashed ? SizeOf(*hashed) : static_cast<int64_t>(ElementsOf(collection).size());
+}
+Value CollectionLength(const Arguments& a) { return SmallInteger(LengthOf(a[0])); }
+Value CollectionIsEmpty(const Arguments& a) { return Value::Boolean(LengthOf(a[0]) == 0); }
+Value CollectionIsNotEmpty(const Arguments& a) { return Value::Boolean(LengthOf(a[0]) != 0); }
+
+// The element at `position` or behind, and moves there; absent at the end. The collection may have
+// changed since the last one.
+Value NextElement(Value collection, int64_t& position) {
+  auto* hashed = As<HashedCollection>(collection);
+  const auto slots = ElementsOf(hashed ? hashed->data : collection);
+  const auto end = hashed ? IntegerOf(hashed->used_data) : static_cast<int64_t>(slots.size());
+  while (position < end) {
+    const Value element = slots[position];
+    position += hashed ? hashed->stride() : 1;
+    if (!element.IsAbsent()) return element;
+  }
+  return Value::Absent();
+}
+
+Value CollectionFirst(const Arguments& a) {
+  int64_t position = 0;
+  const Value element = NextElement(CollectionIn(a[0]), position);
+  if (element.IsAbsent()) ThrowError("There is no element.");
+  return element;
 }
 Value CollectionForEach(const Arguments& a) {
-  HashedCollection& collection = CollectionIn(a);
-  const int64_t stride = collection.stride();
-  for (int64_t i = 0; i < IntegerOf(collection.used_data); i += stride) {
-    const Value* element = To<Array>(collection.data).data() + i;
-    if (element->IsAbsent()) continue;
-    CallClosure(a[1], {element, static_cast<size_t>(stride)});
+  int64_t position = 0;
+  for (Value element; !(element = NextElement(CollectionIn(a[0]), position)).IsAbsent();) {
+    CallClosure(a[1], {element});
   }
   return {};
+}
+Value MapForEach(const Arguments& a) {
+  const HashedCollection& map = HashedIn(a);
+  int64_t position = 0;
+  for (Value key; !(key = NextElement(a[0], position)).IsAbsent();) {
+    CallClosure(a[1], {key, ElementsOf(map.data)[position - 1]});
+  }
+  return {};
+}
+
+Value CollectionIterator(const Arguments& a) {
+  Iterator& iterator = Group().heap.New<Iterator>();
+  iterator.collection = CollectionIn(a[0]);
+  return iterator.value();
+}
+Value IteratorMoveNext(const Arguments& a) {
+  Iterator& iterator = ReceiverOf<Iterator>(a);
+  const Value element = NextElement(iterator.collection, iterator.position);
+  iterator.current = element.IsAbsent() ? Value() : element;
+  return Value::Boolean(!element.IsAbsent());
+}
+
+// ---- Copying --------------------------------------------------------------------------------
+
+// What is in a collection now, a map's keys and values in turn. It stays as long as the function
+// runs, and no code of the program can change it.
+std::span<const Value> Copied(Value collection) {
+  std::vector<Value> elements;
+  if (auto* hashed = As<HashedCollection>(CollectionIn(collection))) {
+    ForEachElement(*hashed, [&](const Value* element) {
+      elements.insert(elements.end(), element, element + hashed->stride());
+    });
+  } else {
+    const auto all = ElementsOf(collection);
+    elements.assign(all.begin(), all.end());
+  }
+  const Value copy = NewArrayOf(Group().heap, elements).value();
+  HandleOf(copy);
+  return ElementsOf(copy);
+}
+
+// A map takes keys and values in turn.
+void PutAll(HashedCollection& collection, std::span<const Value> elements) {
+  HandleOf(collection.value());
+  const size_t stride = collection.stride();
+  for (size_t i = 0; i + stride <= elements.size(); i += stride) {
+    Put(Group(), collection, elements[i], elements[i + stride - 1]);
+  }
+}
+
+Value ListAddAll(const Arguments& a) {
+  GrowableIn(a);
+  for (Value element : Copied(a[1])) ListAdd(a[0], element);
+  return {};
+}
+Value HashedAddAll(const Arguments& a) {
+  PutAll(MutableHashedIn(a), Copied(a[1]));
+  return {};
+}
+
+template <size_t column>
+Value MapColumn(const Arguments& a) {
+  std::vector<Value> elements;
+  const size_t stride = HashedIn(a).stride();
+  ForEachElement(HashedIn(a), [&](const Value* element) {
+    elements.push_back(element[std::min(column, stride - 1)]);
+  });
+  return NewArrayOf(Group().heap, elements).value();
+}
+
+// ---- Making lists, maps and sets ------------------------------------------------------------
+// A factory's first argument are the type arguments of what it makes.
+
+template <typename Collection>
+Value WithTypes(Collection& collection, Value type_arguments) {
+  if (As<TypeArguments>(type_arguments)) collection.type_arguments = type_arguments;
+  return collection.value();
+}
+
+// Takes the array over.
+Value NewListOver(Value type_arguments, Array& elements, bool is_growable) {
+  if (!is_growable) return WithTypes(elements, type_arguments);
+  GrowableList& list = Group().heap.New<GrowableList>();
+  list.length = elements.length();
+  list.elements = elements.value();
+  return WithTypes(list, type_arguments);
+}
+
+Value NewListOfLength(Value type_arguments, Value length, Value element, bool is_growable) {
+  const int64_t count = ToInteger(length);
+  if (count < 0 || count > Array::kMaxLength) {
+    ThrowError(kRangeErrorClass, "A list can't have " + std::to_string(count) + " elements.");
+  }
+  Array& elements = Group().heap.NewArray(count);
+  if (!element.IsNull()) std::fill_n(elements.data(), count, element);
+  return NewListOver(type_arguments, elements, is_growable);
+}
+
+Value NewListOf(Value type_arguments, std::span<const Value> elements, bool is_growable) {
+  return NewListOver(type_arguments, NewArrayOf(Group().heap, elements), is_growable);
+}
+
+// An argument that wasn't passed is null.
+bool IsTrue(Value value, bool usual) {
+  return value.IsNull() ? usual : value == Value::Boolean(true);
+}
+
+// The array of a literal belongs to nobody else.
+Value ListFromLiteral(const Arguments& a) {
+  auto* elements = As<Array>(a[1]);
+  if (!elements) ThrowError(kArgumentErrorClass, "The elements of a literal are in an array.");
+  CheckMutable(a[1]);
+  return NewListOver(a[0], *elements, true);
+}
+Value ListOfArguments(const Arguments& a) {
+  return NewListOf(a[0], std::span(a.values, a.count).subspan(1), true);
+}
+Value GrowableListOfLength(const Arguments& a) { return NewListOfLength(a[0], a[1], {}, true); }
+Value ListFilled(const Arguments& a) {
+  return NewListOfLength(a[0], a[1], a[2], IsTrue(a[3], false));
+}
+Value ListEmpty(const Arguments& a) { return NewListOf(a[0], {}, IsTrue(a[1], false)); }
+Value ListFrom(const Arguments& a) { return NewListOf(a[0], Copied(a[1]), IsTrue(a[2], true)); }
+Value ListGenerate(const Arguments& a) {
+  const Value list = NewListOfLength(a[0], a[1], {}, IsTrue(a[3], true));
+  HandleOf(list);
+  for (int64_t i = 0; i < static_cast<int64_t>(ElementsOf(list).size()); ++i) {
+    const Value element = CallClosure(a[2], {SmallInteger(i)});
+    ElementsOf(list)[i] = element;
+  }
+  return list;
+}
+
+Value MapEmpty(const Arguments& a) { return WithTypes(NewMap(Group()), a[0]); }
+Value SetEmpty(const Arguments& a) { return WithTypes(NewSet(Group()), a[0]); }
+Value MapFrom(const Arguments& a) {
+  HashedCollection& map = NewMap(Group());
+  if (!a[1].IsNull()) PutAll(map, Copied(a[1]));
+  return WithTypes(map, a[0]);
+}
+Value SetFrom(const Arguments& a) {
+  HashedCollection& set = NewSet(Group());
+  PutAll(set, Copied(a[1]));
+  return WithTypes(set, a[0]);
 }
 
 // ---- Futures --------------------------------------------------------------------------------
@@ -338,9 +543,11 @@ class Builder {
   Builder(IsolateGroup& group, Class& top_level)
       : group_(group), library_(To<Library>(top_level.library)) {}
 
+  // `optional` parameters come behind the others, then one by name.
   Function& Add(Class& klass, std::string_view name, uint16_t parameters, bool is_static,
-                CompiledCode entry) {
-    const std::vector<Value> types(parameters, dynamic_);
+                CompiledCode entry, uint16_t optional = 0, std::string_view named = {}) {
+    const std::vector<Value> types(parameters + optional + !named.empty(), dynamic_);
+    const Value names[] = {group_.symbols.Symbol(group_.heap, named), Value::Boolean(false)};
     Function& function = group_.heap.New<Function>();
     function.kind = name.starts_with("get:") ? FunctionKind::kGetter : FunctionKind::kRegular;
     function.is_static = is_static;
@@ -348,7 +555,9 @@ class Builder {
     function.name = MemberSymbol(group_, library_, name);
     function.owner = klass.value();
     function.signature = FunctionType(group_, {.required = parameters,
+                                               .optional = optional,
                                                .parameter_types = NewTypeArguments(group_, types),
+                                               .names = named.empty() ? Value() : Canonical(names),
                                                .result = dynamic_})
                              .value();
     if (entry) {
@@ -359,6 +568,15 @@ class Builder {
     }
     AddFunction(group_, klass, function);
     return function;
+  }
+
+  // The type arguments of what it makes come first.
+  void AddFactory(Class& klass, std::string_view name, uint16_t parameters, std::string_view named,
+                  CompiledCode entry) {
+    Function& factory = Add(klass, name, parameters + 1, true, entry, 0, named);
+    factory.kind = FunctionKind::kConstructor;
+    const std::string own_name = ToUtf8(To<String>(factory.name));
+    factory.name = group_.symbols.Symbol(group_.heap, ToUtf8(klass.name) + "." + own_name);
   }
 
   void AddPatchable(Class& klass, std::string_view name, uint16_t parameters) {
@@ -380,6 +598,10 @@ class Builder {
   }
 
  private:
+  Value Canonical(std::span<const Value> elements) const {
+    return group_.canonical.Canonicalize(NewArrayOf(group_.heap, elements)).value();
+  }
+
   IsolateGroup& group_;
   const Library& library_;
   const Value dynamic_ = SimpleType(group_, TypeKind::kDynamic).value();
@@ -394,12 +616,18 @@ void BuildCoreLibrary(IsolateGroup& group, Class& top_level) {
   builder.Add(klass(k##owner##Class), name, parameters, false, function);
 #define S(owner, name, parameters, function) \
   builder.Add(klass(k##owner##Class), name, parameters, true, function);
+#define O(owner, name, parameters, optional, function) \
+  builder.Add(klass(k##owner##Class), name, parameters, false, function, optional);
+#define N(owner, name, parameters, named, function) \
+  builder.AddFactory(klass(k##owner##Class), name, parameters, named, function);
 #define T(name, parameters, function) builder.Add(top_level, name, parameters, true, function);
 #define P(owner, name, parameters) builder.AddPatchable(klass(k##owner##Class), name, parameters);
 #define F(owner, name, word) builder.AddField(klass(k##owner##Class), name, word);
 #include "engine/vm/lib/core_members.inc"
 #undef M
 #undef S
+#undef O
+#undef N
 #undef T
 #undef P
 #undef F

@@ -93,8 +93,7 @@ void MakeRoom(IsolateGroup& group, HashedCollection& collection) {
 
 HashedCollection& NewCollection(IsolateGroup& group, ClassId id) {
   HashedCollection& collection = group.heap.New<HashedCollection>(id, 0);
-  collection.hash_mask = collection.used_data = collection.deleted_keys = SmallInteger(0);
-  collection.data = group.heap.NewArray(0).value();
+  Clear(group, collection);
   return collection;
 }
 
@@ -228,6 +227,12 @@ bool Remove(IsolateGroup& group, HashedCollection& collection, Value key) {
   if (collection.stride() == 2) known[1] = Value();
   collection.deleted_keys = SmallInteger(IntegerOf(collection.deleted_keys) + 1);
   return true;
+}
+
+void Clear(IsolateGroup& group, HashedCollection& collection) {
+  collection.hash_mask = collection.used_data = collection.deleted_keys = SmallInteger(0);
+  collection.data = group.heap.NewArray(0).value();
+  collection.index = Value();
 }
 
 }  // namespace vm

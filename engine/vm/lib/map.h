@@ -26,6 +26,7 @@ Value* Find(IsolateGroup& group, HashedCollection& collection, Value key);
 // Adds the key or replaces its value. Returns whether it is new.
 bool Put(IsolateGroup& group, HashedCollection& collection, Value key, Value value = {});
 bool Remove(IsolateGroup& group, HashedCollection& collection, Value key);
+void Clear(IsolateGroup& group, HashedCollection& collection);
 
 // Calls `visit` with a pointer to each key, or element of a set; a map's value lies behind its key.
 template <typename Visit>

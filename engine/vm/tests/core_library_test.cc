@@ -81,6 +81,7 @@ TEST_F(CoreLibraryTest, HalvesOfACharacterComeTogetherAgain) {
   const Dart_Handle second = Call(smile, "[]", {Int(1)});
   EXPECT_EQ("😀", Text(Call(first, "+", {second})));
   EXPECT_EQ("false", Text(Call(first, "==", {second})));
+  EXPECT_EQ("bc", Text(Call(String("abc"), "substring", {Int(1)})));
   // What is left of a wide string equals the narrow one.
   EXPECT_EQ("true",
             Text(Call(Call(String("ab日"), "substring", {Int(0), Int(2)}), "==", {String("ab")})));

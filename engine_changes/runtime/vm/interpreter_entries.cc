@@ -10,6 +10,7 @@
 #include "engine/vm/lib/string.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
+#include "engine_changes/runtime/vm/compiler/frontend/constants.h"
 #include "engine_changes/runtime/vm/ffi.h"
 #include "engine_changes/runtime/vm/interpreter.h"
 #include "engine_changes/runtime/vm/member_resolver.h"
@@ -72,6 +73,21 @@ std::string WrongArguments(const Function& function, const ArgumentsDescriptor& 
 
 }  // namespace
 
+namespace {
+
+// As code writes it: #name, and #name= for a setter.
+Value SymbolOf(IsolateGroup& group, Value selector) {
+  std::string name = ToUtf8(To<String>(selector));
+  if (name.starts_with("dyn:")) name.erase(0, 4);
+  const bool is_setter = name.starts_with("set:");
+  if (is_setter || name.starts_with("get:")) name.erase(0, 4);
+  if (is_setter)
+    name.insert(std::min(name.find('@'), name.size()), 1, '=');  // before a private key
+  return kernel::ConstantSymbol(group, group.symbols.Symbol(group.heap, name));
+}
+
+}  // namespace
+
 Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
                        std::span<const Value> arguments, const ArgumentsDescriptor& descriptor) {
   if (receiver.IsNull()) ThrowNullError(selector);
@@ -81,17 +97,13 @@ Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
   const size_t positional = descriptor.positional - 1;
 
   Invocation& invocation = group.heap.New<Invocation>();
-  Symbol& name = group.heap.New<Symbol>();
-  name.name = selector;
-  invocation.member_name = name.value();
+  invocation.member_name = SymbolOf(group, selector);
   if (has_types) invocation.type_arguments = arguments[0];
   invocation.positional_arguments = NewArrayOf(group.heap, given.first(positional)).value();
   HashedCollection& named = NewMap(group);
   if (auto* names = As<Array>(descriptor.names)) {
     for (int64_t i = 0; i < names->length(); ++i) {
-      Symbol& symbol = group.heap.New<Symbol>();
-      symbol.name = names->data()[i];
-      Put(group, named, group.canonical.Canonicalize(symbol).value(), given[positional + i]);
+      Put(group, named, kernel::ConstantSymbol(group, names->data()[i]), given[positional + i]);
     }
   }
   invocation.named_arguments = named.value();

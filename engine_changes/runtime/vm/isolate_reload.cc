@@ -101,7 +101,12 @@ bool IsolateGroupReloadContext::Reload(std::span<const uint8_t> kernel) {
   if (reasons_.empty()) CheckClasses();
   if (flags.reload_force_rollback && reasons_.empty()) AddReason("Reload was forced to roll back.");
   const bool applied = reasons_.empty();
-  applied ? Commit() : RollBack();
+  if (applied) {
+    Commit();
+  } else {
+    Trace("---- ROLLING BACK");
+    RollBack();
+  }
   if (flags.gc_during_reload) group_.Collect(thread_);
   Finish(group_.libraries.size());
   return applied;
@@ -278,7 +283,8 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
       functions.push_back(member);
       continue;
     }
-    const bool can_run = function.declaration.is_in_bytecode() || !function.native_name.IsNull();
+    const bool can_run = !function.is_abstract &&
+                         (function.declaration.is_in_bytecode() || !function.native_name.IsNull());
     if (function.reload_mark && before->patch_slot >= 0 && can_run) {
       function.patch_slot = before->patch_slot;
       group_.patch_table[function.patch_slot] = function.value();
@@ -438,7 +444,6 @@ void IsolateGroupReloadContext::DropOriginalClassTable() {
 }
 
 void IsolateGroupReloadContext::RollBack() {
-  Trace("---- ROLLING BACK");
   program_->RollbackLibraries();
   program_->RestoreOriginalClassTable();
   group_.ProgramChanged();

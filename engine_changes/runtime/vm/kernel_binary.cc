@@ -157,7 +157,7 @@ std::unique_ptr<Program> Program::ReadFrom(std::span<const uint8_t> bytes, const
   program->metadata_mappings_offset = field(32);
   program->string_table_offset = field(28);
   program->component_index_offset = field(24);
-  program->main_method = static_cast<int32_t>(field(20)) - 1;
+  program->main_method = static_cast<int32_t>(field(20) - 1);
   program->compilation_mode = field(16);
   return program;
 }

@@ -250,6 +250,12 @@ KernelLoader::Modified KernelLoader::FindModifiedLibraries(IsolateGroup& group,
   Modified all;
   for (const Program& component : ComponentsOf(program.kernel_data)) {
     const Modified part = KernelLoader(group, component).WalkIncrementalKernel();
+    // Only one of the two would be loaded.
+    const auto twice = std::ranges::find_first_of(part.urls, all.urls);
+    if (twice != part.urls.end()) {
+      RaiseCompilationError("Two components of the update declare " + *twice + ".");
+    }
+    all.urls.insert(all.urls.end(), part.urls.begin(), part.urls.end());
     all.classes += part.classes;
     all.procedures += part.procedures;
     for (Library* library : part.libraries) {
@@ -264,9 +270,9 @@ KernelLoader::Modified KernelLoader::FindModifiedLibraries(IsolateGroup& group,
 KernelLoader::Modified KernelLoader::WalkIncrementalKernel() {
   Modified found;
   const auto add = [&](const std::string& url) {
-    Library* library = FindLibrary(group_, url);
-    const bool is_fixed = url == "dart:core" || url == "dart:nativewrappers";
-    if (library && !is_fixed) found.libraries.push_back(library);
+    if (url == "dart:core" || url == "dart:nativewrappers") return;
+    found.urls.push_back(url);
+    if (Library* library = FindLibrary(group_, url)) found.libraries.push_back(library);
   };
   if (info_.bytecode_component.IsNull()) {
     for (int64_t i = 0; i < program_.library_count; ++i) {

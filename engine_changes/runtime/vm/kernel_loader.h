@@ -25,6 +25,7 @@ class KernelLoader {
   // What an update, of one or more components, brings.
   struct Modified {
     std::vector<Library*> libraries;  // those of the group that it declares anew, each once
+    std::vector<std::string> urls;    // of these and of its new ones
     int64_t classes = 0;
     int64_t procedures = 0;
   };

@@ -77,12 +77,11 @@ char* Dart_SetReportJSONCallback(Dart_ReportJSONCallback callback) {
   return problem ? strdup(problem) : nullptr;
 }
 
+// Only the error needs a scope.
 Dart_Handle Dart_ReportMemoryUsage() {
-  return Answer(ApiCall(__func__), [](const ApiCall& call) {
-    if (!QPStat::Report(QPStat::GetProcessMemoryUsage())) {
-      call.Refuse("\"QPStat::GetMemoryUsage Fail.\"", "non-null");
-    }
-    return Value::Boolean(true);
+  if (QPStat::Report(QPStat::GetProcessMemoryUsage())) return Dart_True();
+  return Answer(ApiCall(__func__), [](const ApiCall& call) -> Value {
+    call.Refuse("\"QPStat::GetMemoryUsage Fail.\"", "non-null");
   });
 }
 

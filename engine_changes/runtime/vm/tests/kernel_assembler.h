@@ -279,7 +279,15 @@ class KernelAssembler {
   Bytes ClassOf(const std::string& library, const std::string& name) {
     return UInt(4) + LibraryOf(library) + Name(name);
   }
-  Bytes CoreClass(const std::string& name) { return ClassOf("dart:core", name); }
+  Bytes CoreName(const std::string& text) {
+    return text.starts_with('_') ? PrivateName("dart:core", text) : Name(text);
+  }
+  Bytes CoreClass(const std::string& name) {
+    return UInt(4) + LibraryOf("dart:core") + CoreName(name);
+  }
+  Bytes CoreConstructor(const std::string& klass, const std::string& name) {
+    return UInt(6 | 0x40) + CoreClass(klass) + CoreName(name);
+  }
   Bytes Member(const Bytes& klass, const std::string& name) { return UInt(6) + klass + Name(name); }
   Bytes FieldOf(const Bytes& klass, const std::string& name) {
     return UInt(6 | 0x20) + klass + Name(name);

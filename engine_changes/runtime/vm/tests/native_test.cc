@@ -156,11 +156,11 @@ TEST_F(NativeTest, CoreMembersTakeWhateverTheyGet) {
     for (vm::Value element : vm::ElementsOf(klass.functions)) {
       const vm::Function& function = vm::To<vm::Function>(element);
       const std::string member = vm::ToText(function.name, group().classes);
-      const size_t key = member.find('@');
+      const std::string text = vm::MemberText(function.name);
       const Bytes reference =
-          key == std::string::npos
-              ? k.Member(k.CoreClass(name), member)
-              : UInt(6) + k.CoreClass(name) + k.PrivateName("dart:core", member.substr(0, key));
+          function.kind == vm::FunctionKind::kConstructor
+              ? k.CoreConstructor(name, text.substr(text.find('.') + 1))
+              : UInt(6) + k.CoreClass(name) + k.CoreName(member.substr(0, member.find('@')));
       const int count = vm::To<vm::TypeObject>(function.signature).required;
       for (int arguments : {count, count + function.has_receiver()}) declare(reference, arguments);
     }

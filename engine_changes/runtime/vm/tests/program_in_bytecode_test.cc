@@ -1,6 +1,7 @@
 // Classes, types, waiting and native calls of programs in bytecode.
 #include "engine/vm/exceptions.h"
 #include "engine/vm/lib/list.h"
+#include "engine/vm/lib/map.h"
 #include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/tests/bytecode_fixture.h"
 
@@ -83,6 +84,173 @@ TEST_F(ProgramInBytecodeTest, AssertionsAndInterfaces) {
   }
 }
 
+// ---- Lists, maps and sets -------------------------------------------------------------------
+
+// A function that makes a collection into its first local, works on it and returns something.
+class CollectionCode {
+ public:
+  explicit CollectionCode(K& k, F& f) : k_(k), c_(f.code) { c_.EntryFixed(0, 2).CheckStack(0); }
+  // A factory's first argument are the type arguments.
+  CollectionCode& Make(const char* klass, const char* factory, std::vector<int> arguments = {},
+                       std::vector<std::string> names = {}) {
+    PushTypes();
+    for (int argument : arguments) c_.PushInt(argument);
+    for (size_t i = 0; i < names.size(); ++i) c_.PushTrue();
+    Construct(klass, factory, 1 + static_cast<int>(arguments.size() + names.size()), names);
+    return *this;
+  }
+  CollectionCode& Literal(const char* klass, const char* factory,
+                          const std::vector<int>& elements) {
+    PushTypes().PushInt(static_cast<int>(elements.size())).CreateArrayTOS().PopLocal(0);
+    for (size_t i = 0; i < elements.size(); ++i) {
+      c_.Push(0).PushInt(static_cast<int>(i)).PushInt(elements[i]).StoreIndexedTOS();
+    }
+    PushTypes().Push(0);
+    Construct(klass, factory, 2, {});
+    return *this;
+  }
+  CollectionCode& Call(const char* method, std::vector<int> arguments = {}) {
+    Send(method, arguments).Drop1();
+    return *this;
+  }
+  void Return() { c_.Push(0).ReturnTOS(); }
+  void ReturnOf(const char* method, std::vector<int> arguments = {}) {
+    Send(method, arguments).ReturnTOS();
+  }
+
+ private:
+  CodeAssembler& PushTypes() {
+    return c_.PushConstant(k_.Object(k_.TypeArguments({k_.Core("int"), k_.Core("int")})));
+  }
+  void Construct(const char* klass, const char* name, int count,
+                 const std::vector<std::string>& names) {
+    const Bytes factory = k_.CoreConstructor(klass, name);
+    c_.DirectCall(k_.Direct(factory, k_.Descriptor(count, names)), count).PopLocal(0);
+  }
+  CodeAssembler& Send(const char* method, const std::vector<int>& arguments) {
+    c_.Push(0);
+    for (int argument : arguments) c_.PushInt(argument);
+    const int count = 1 + static_cast<int>(arguments.size());
+    return c_.DynamicCall(k_.Dynamic(method, k_.Descriptor(count)), count);
+  }
+
+  K& k_;
+  CodeAssembler& c_;
+};
+
+TEST_F(ProgramInBytecodeTest, CollectionsAreMadeFilledAndRead) {
+  using C = CollectionCode;
+  const std::pair<void (*)(C&), const char*> kRows[] = {
+      {[](C& c) {
+         c.Literal("List", "_fromLiteral", {10, 20}).Call("add", {30}).Call("remove", {10});
+         c.Call("[]=", {0, 21}).Call("insert", {1, 25}).Return();
+       },
+       "[21, 25, 30]"},
+      {[](C& c) { c.Literal("List", "_fromLiteral", {}).Call("add", {1}).ReturnOf("[]", {0}); },
+       "1"},
+      {[](C& c) {
+         c.Literal("_GrowableList", "_literal", {1, 2}).Call("removeLast").Return();
+       },
+       "[1]"},
+      {[](C& c) {
+         c.Make("_GrowableList", "_literal3", {1, 2, 3}).Call("add", {4}).Return();
+       },
+       "[1, 2, 3, 4]"},
+      {[](C& c) { c.Make("_GrowableList", "", {0}).Call("add", {4}).Return(); }, "[4]"},
+      {[](C& c) {
+         c.Make("List", "filled", {3, 7}).Return();
+       },
+       "[7, 7, 7]"},
+      {[](C& c) {
+         c.Make("List", "filled", {3, 7}).Call("add", {1}).Return();
+       },
+       "growable"},
+      {[](C& c) {
+         c.Make("List", "filled", {1, 7}, {"growable"}).Call("add", {1}).Return();
+       },
+       "[7, 1]"},
+      {[](C& c) {
+         c.Make("List", "filled", {-1, 7}).Return();
+       },
+       "can't have -1 elements"},
+      {[](C& c) { c.Make("List", "filled", {1}).Return(); }, "with 2 arguments, but takes 3."},
+      {[](C& c) { c.Make("List", "empty", {}, {"fixed"}).Return(); }, "takes no argument 'fixed'"},
+      {[](C& c) {
+         c.Literal("List", "_fromLiteral", {5, 6}).ReturnOf("get:last");
+       },
+       "6"},
+      {[](C& c) { c.Literal("List", "_fromLiteral", {}).ReturnOf("get:first"); }, "no element"},
+      {[](C& c) { c.Literal("List", "_fromLiteral", {5}).ReturnOf("removeAt", {1}); }, "none at 1"},
+      {[](C& c) {
+         c.Make("Map", "").Call("[]=", {1, 10}).Call("[]=", {2, 20}).Call("[]=", {1, 11});
+         c.Call("remove", {2}).Return();
+       },
+       "{1: 11}"},
+      {[](C& c) {
+         c.Literal("Map", "_fromLiteral", {1, 10, 2, 20}).ReturnOf("get:keys");
+       },
+       "[1, 2]"},
+      {[](C& c) {
+         c.Literal("Map", "_fromLiteral", {1, 10, 2, 20}).ReturnOf("[]", {2});
+       },
+       "20"},
+      {[](C& c) {
+         c.Literal("Map", "_fromLiteral", {1, 10}).Call("clear").Return();
+       },
+       "{}"},
+      {[](C& c) { c.Make("Set", "").Call("add", {1}).Call("add", {2}).Call("add", {1}).Return(); },
+       "{1, 2}"},
+      {[](C& c) {
+         c.Literal("Set", "of", {3, 3, 4}).Call("remove", {3}).Return();
+       },
+       "{4}"},
+      {[](C& c) { c.Make("Set", "").ReturnOf("get:isEmpty"); }, "true"},
+      {[](C& c) { c.Make("Map", "").ReturnOf("get:runtimeType"); }, "Map<int, int>"},
+  };
+  K k;
+  const auto name_of = [&](const auto& row) { return "f" + std::to_string(&row - kRows); };
+  for (const auto& row : kRows) {
+    C code(k, k.Library(kExtra).Function(name_of(row)));
+    row.first(code);
+  }
+  const Dart_Handle extra = Load(k);
+  for (const auto& row : kRows) {
+    EXPECT_THAT(Text(Call(extra, name_of(row).c_str())), HasSubstr(row.second)) << name_of(row);
+  }
+}
+
+// for (final x in collection) sum += x;
+TEST_F(ProgramInBytecodeTest, CollectionsAreGoneThrough) {
+  K k;
+  F& f = k.Library(kExtra).Function("sum", {{"collection", {}}});
+  auto& c = f.code;
+  const auto next = c.NewLabel(), end = c.NewLabel();
+  const auto call = [&](const char* klass, const char* member) {
+    c.InterfaceCall(k.Interface(k.Member(k.CoreClass(klass), member), k.Descriptor(1)), 1);
+  };
+  c.EntryFixed(1, 2).CheckStack(0).PushInt(0).PopLocal(0).Push(-5);
+  call("Iterable", "get:iterator");
+  c.PopLocal(1).Bind(next).Push(1);
+  call("Iterator", "moveNext");
+  c.JumpIfFalse(end).Push(0).Push(1);
+  call("Iterator", "get:current");
+  c.AddInt().PopLocal(0).Jump(next).Bind(end).Push(0).ReturnTOS();
+  const Dart_Handle extra = Load(k);
+  const auto sum = [&](auto make) {
+    const Dart_Handle collection = [&] {
+      vm::ProgramEntry entry;
+      return entry.Return(make());
+    }();
+    return Text(Call(extra, "sum", {collection}));
+  };
+  EXPECT_EQ("3", sum([] { return vm::NewList({vm::SmallInteger(1), vm::SmallInteger(2)}); }));
+  EXPECT_EQ("12", sum([] {
+              vm::HashedCollection& set = vm::NewSet(group());
+              for (int i : {3, 4, 5, 4}) vm::Put(group(), set, vm::SmallInteger(i));
+              return set.value();
+            }));
+}
+
 // ---- Members by name ------------------------------------------------------------------------
 
 TEST_F(ProgramInBytecodeTest, WhatIsMissingIsAskedFor) {
@@ -106,6 +274,34 @@ TEST_F(ProgramInBytecodeTest, WhatIsMissingIsAskedFor) {
                 HasSubstr("Class 'int' has no instance method 'foo'."));
     EXPECT_THAT(Text(Call(extra, "g", {Dart_Null()})),
                 HasSubstr("The method 'foo' was called on null."));
+  }
+}
+
+TEST_F(ProgramInBytecodeTest, WhatIsMissingIsToldAsCodeWritesIt) {
+  K k;
+  auto& library = k.Library(kExtra);
+  F& answer = library.Class("Any").Method("noSuchMethod");
+  answer.signature.parameters = {{"i", {}}};
+  answer.code.EntryFixed(2, 0).CheckStack(0).Push(-5);
+  answer.code.DynamicCall(k.Dynamic("get:memberName", k.Descriptor(1)), 1).ReturnTOS();
+  const struct {
+    const char* selector;
+    int arguments;
+    const char* symbol;
+  } kRows[] = {{"foo", 2, "foo"}, {"get:foo", 1, "foo"}, {"set:foo", 2, "foo="}};
+  for (const auto& row : kRows) {
+    F& f = library.Function("f" + std::to_string(&row - kRows));
+    const auto other = f.code.NewLabel();
+    f.code.EntryFixed(0, 0).CheckStack(0).Allocate(k.Object(k.ClassOf(kExtra, "Any")));
+    if (row.arguments > 1) f.code.PushNull();
+    f.code.DynamicCall(k.Dynamic(row.selector, k.Descriptor(row.arguments)), row.arguments);
+    f.code.PushConstant(k.Object(k.ConstantOf(9, k.Name(row.symbol)))).JumpIfNeStrict(other);
+    f.code.PushTrue().ReturnTOS().Bind(other).PushFalse().ReturnTOS();
+  }
+  const Dart_Handle extra = Load(k);
+  for (const auto& row : kRows) {
+    const std::string name = "f" + std::to_string(&row - kRows);
+    EXPECT_EQ("true", Text(Call(extra, name.c_str()))) << row.selector;
   }
 }
 

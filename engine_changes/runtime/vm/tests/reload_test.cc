@@ -77,6 +77,17 @@ TEST_F(ReloadTest, WhatHasNoSlotStays) {
   EXPECT_EQ(expected, logged);
 }
 
+TEST_F(ReloadTest, WhatCannotRunReplacesNothing) {
+  const Dart_Handle counter = NewCounter(4);
+  K k;
+  auto& klass = k.Library(kObjects).Class("Counter");
+  klass.Field("value", k.Core("int"));
+  klass.Method("increment", F::kReloadMark | F::kAbstract);
+  ASSERT_TRUE(Apply(k)) << report;
+  EXPECT_EQ("5", Text(Call(counter, "increment")));
+  EXPECT_THAT(logged, HasSubstr("but the update has no bytecode for it"));
+}
+
 TEST_F(ReloadTest, ARollBackCanBeForced) {
   K k;
   AddGreet(k, "Bye");
@@ -163,6 +174,17 @@ TEST_F(ReloadTest, AnUpdateMayHaveSeveralComponents) {
   EXPECT_EQ("6", Text(Call(NewCounter(1), "increment")));
 }
 
+TEST_F(ReloadTest, NoComponentHidesAnother) {
+  K greeting, failing;
+  AddGreet(greeting, "Bye");
+  F& fail = failing.Library(kMain).Function("fail", {{"message", {}}});
+  fail.flags |= F::kReloadMark;
+  fail.code.EntryFixed(1, 0).PushNull().ReturnTOS();
+  EXPECT_FALSE(Apply(greeting.Build() + failing.Build()));
+  EXPECT_THAT(report, HasSubstr("Two components of the update declare package:app/main.dart."));
+  EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
+}
+
 // Classes of an earlier kernel, of which nothing but the name has been read so far.
 TEST_F(ReloadTest, UnreadClassesAreNoObstacle) {
   for (const bool again : {false, true}) {
@@ -190,7 +212,10 @@ TEST_F(ReloadTest, UnreadClassesAreNoObstacle) {
 TEST_F(ReloadTest, WithoutChangesNothingHappens) {
   K core;
   core.Library("dart:core");
+  vm::flags.trace_reload = true;
   EXPECT_FALSE(Apply(core));
+  vm::flags.trace_reload = false;
+  EXPECT_EQ("---- SKIPPING RELOAD (No libraries were modified)\n", std::exchange(logged, ""));
   EXPECT_THAT(report, HasSubstr("\"success\":1"));
   EXPECT_THAT(report, HasSubstr("\"loadedLibraryCount\":0"));
   report.clear();
@@ -480,6 +505,13 @@ TEST_F(ReloadTest, MemoryReport) {
   Dart_ExitScope();
   Dart_ShutdownIsolate();
   Dart_EnterIsolate(own);
+}
+
+TEST_F(ReloadTest, AMemoryReportNeedsNoScope) {
+  Dart_ExitScope();
+  Dart_ReportMemoryUsage();
+  Dart_EnterScope();
+  EXPECT_THAT(report, StartsWith("{\"type\":\"MemoryUsage\""));
 }
 
 TEST_F(ReloadTest, OneListenerAtATime) {
