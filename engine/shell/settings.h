@@ -8,20 +8,11 @@
 namespace engine {
 
 // What an engine is started with. The switches of the command line set the members that
-// settings.cc lists beside them.
+// settings.cc lists beside them; others are accepted, without effect.
 struct Settings {
   // ---- The program and its files ----
   std::string assets_path;
   std::string icu_data_path;
-  std::string icu_symbol_prefix;
-  std::string icu_native_lib_path;
-  std::string application_library_path;
-  std::string vmservice_snapshot_library_path;
-  std::string snapshot_asset_path;
-  std::string vm_snapshot_data_path;
-  std::string vm_snapshot_instr_path;
-  std::string isolate_snapshot_data_path;
-  std::string isolate_snapshot_instr_path;
   std::string temp_directory_path;
   std::string route;
 
@@ -38,43 +29,11 @@ struct Settings {
   bool bind_cpu_cores = false;
   bool disable_dart_asserts = false;
   bool start_paused = false;
-  bool enable_checked_mode = false;
   bool enable_dart_profiling = false;
   bool enable_serial_gc = false;
   int64_t old_gen_heap_size = -1;
-
-  // ---- Drawing ----
-  bool enable_software_rendering = false;
-  bool skia_deterministic_rendering = false;
-  bool enable_impeller = false;
-  bool enable_wide_gamut = false;
-  std::string impeller_backend;
-  bool enable_vulkan_validation = false;
-  bool use_test_fonts = false;
-  bool disable_asset_fonts = false;
-  bool prefetched_default_font_manager = false;
-  bool dump_skp_on_shader_compilation = false;
-  bool cache_sksl = false;
-  bool purge_persistent_cache = false;
-  int64_t resource_cache_max_bytes_threshold = 0;
-  int64_t msaa_samples = 0;
-
-  // ---- Looking into it ----
-  bool verbose_logging = false;
-  bool endless_trace_buffer = false;
-  bool trace_startup = false;
-  bool trace_systrace = false;
-  std::string trace_allowlist;
-  bool disable_vm_service = false;
-  bool disable_vm_service_publication = false;
-  std::string vm_service_host;
-  int64_t vm_service_port = 0;
-  bool ipv6 = false;
   bool disable_service_auth_codes = false;
-  bool enable_service_port_fallback = false;
-  bool disallow_insecure_connections = false;
-  std::string domain_network_policy;
-  bool enable_embedder_api = false;
+  bool enable_impeller = false;
 
   // ---- Callbacks ----
   std::function<void()> root_isolate_create_callback;    // in the isolate
@@ -82,7 +41,6 @@ struct Settings {
   std::function<void(int64_t deadline_micros)> idle_notification_callback;
   std::function<void(const std::string& tag, const std::string& text)> log_message_callback;
   std::function<void(int64_t frame_number)> frame_rasterized_callback;
-  std::function<void(const std::string& stack)> slow_runner_report_callback;
 };
 
 // `command_line` begins with the program's name. A switch is --name or --name=value; what isn't

@@ -56,6 +56,11 @@ bool Parse(std::string_view text, Number& value) {
   return error == std::errc() && end == text.data() + text.size();
 }
 
+// Accepted as well, with any value and without effect.
+constexpr std::string_view kFlagsWithoutEffect[] = {
+    "check_reloaded",        "interpret_irregexp",     "reload_every",
+    "reload_every_back_off", "reload_every_optimized", "use_bytecode_compiler"};
+
 // False when it isn't one of the flags, or its value can't be read.
 bool SetFlag(std::string_view argument) {
   if (!argument.starts_with("--")) return false;
@@ -76,7 +81,8 @@ bool SetFlag(std::string_view argument) {
   if (set(#name, flags.name)) return true;
   VM_FLAGS(V)
 #undef V
-  return false;
+  return std::ranges::find(kFlagsWithoutEffect, name.starts_with("no-") ? name.substr(3) : name) !=
+         std::end(kFlagsWithoutEffect);
 }
 
 }  // namespace

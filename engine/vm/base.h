@@ -43,22 +43,16 @@ inline constexpr char kOutOfMemoryMessage[] = "Out of memory.";
   V(enable_interpreter, bool, false, "Enable interpreting kernel bytecode.")                       \
   V(compilation_counter_threshold, int64_t, 10,                                                    \
     "Function's usage-counter value before interpreted function is compiled, -1 means never")      \
-  V(use_bytecode_compiler, bool, false, "Compile from bytecode")                                   \
-  V(interpret_irregexp, bool, false, "Use irregexp bytecode interpreter")                          \
   V(trace_interpreter_after, uint64_t, UINT64_MAX,                                                 \
     "Trace interpreter execution after instruction count reached.")                                \
   V(interpreter_trace_file, const char*, nullptr, "File to write a dynamic instruction trace to.") \
   V(interpreter_trace_file_max_bytes, uint64_t, 100 << 20,                                         \
     "Maximum size in bytes of the interpreter trace file")                                         \
   V(dump_kernel_bytecode, bool, false, "Dump kernel bytecode")                                     \
-  V(reload_every, int64_t, 0, "Reload every N stack overflow checks.")                             \
   V(trace_reload, bool, false, "Trace isolate reloading")                                          \
   V(trace_reload_verbose, bool, false, "trace isolate reloading verbose")                          \
   V(identity_reload, bool, false, "Enable checks for identity reload.")                            \
-  V(reload_every_optimized, bool, true, "Only from optimized code.")                               \
-  V(reload_every_back_off, bool, false, "Double the --reload-every value after each reload.")      \
   V(reload_force_rollback, bool, false, "Force all reloads to fail and rollback.")                 \
-  V(check_reloaded, bool, false, "Assert that an isolate has reloaded at least once.")             \
   V(gc_during_reload, bool, false, "Cause explicit GC during reload.")                             \
   V(print_stacktrace_at_throw, bool, false, "Log each exception when it is thrown.")               \
   V(show_internal_names, bool, false, "Show names as the machine knows them.")                     \
