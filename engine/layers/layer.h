@@ -90,9 +90,15 @@ class Layer {
   // Of a child that has got children after it was added.
   void NoteLive(const Layer& child) { is_live_ |= child.is_live_; }
 
+  // While a builder adds to it. Nobody else may add it to another layer then: that one could come
+  // to lie in it.
+  bool is_open() const { return is_open_; }
+  void set_open(bool is_open) { is_open_ = is_open; }
+
  private:
   const layer::Kind kind_;
   bool is_live_;
+  bool is_open_ = false;
   std::vector<std::shared_ptr<const Layer>> children_;
 };
 

@@ -70,6 +70,7 @@ class Engine final : public PlatformConfigurationClient,
   // Taken and without effect.
   void SetUiRunnerThreshold(int64_t, bool) override {}
   void SetRasterRunnerThreshold(int64_t, bool) override {}
+  bool IsDisableSemantics() const { return false; }
   bool IsUseParallelPipeline() override;
   void SetUseParallelPipeline(bool use) override;
   double GetDisplayRefreshRate() override { return parts_.display_refresh_rate; }

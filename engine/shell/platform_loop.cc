@@ -16,6 +16,9 @@ MessageLoopDarwin::MessageLoopDarwin(bool is_platform_thread) {
   }
 }
 
+MessageLoopDarwin MessageLoopDarwin::GetPlatformThreadLoop() { return MessageLoopDarwin(true); }
+MessageLoopDarwin MessageLoopImpl::GetPlatformThreadLoop() { return MessageLoopDarwin(true); }
+
 void MessageLoop::PrepareLoopForPlatformThread() {
   if (g_platform_thread_loop) return;
   TARNWELL_LOG(kInfo) << "start create platform thread message loop";
@@ -28,6 +31,15 @@ void MessageLoop::PrepareLoopForPlatformThread() {
 tarnwell::base::MessageLoop& MessageLoop::GetPlatformThreadLoop() {
   TARNWELL_CHECK(g_platform_thread_loop != nullptr);
   return *g_platform_thread_loop;
+}
+
+void MessageLoop::SetMonitor(std::unique_ptr<tarnwell::base::TaskMonitor> monitor) {
+  tarnwell::base::MessageLoop::EnsureInitializedForCurrentThread();
+  tarnwell::base::MessageLoop::GetCurrent().SetMonitor(std::move(monitor));
+}
+tarnwell::base::TaskMonitor* MessageLoop::GetMonitor() {
+  using Loop = tarnwell::base::MessageLoop;
+  return Loop::HasCurrent() ? Loop::GetCurrent().GetMonitor() : nullptr;
 }
 
 }  // namespace fml

@@ -11,7 +11,7 @@ namespace fml {
 class ENGINE_EXPORT MessageLoopDarwin {
  public:
   explicit MessageLoopDarwin(bool is_platform_thread);
-  static MessageLoopDarwin GetPlatformThreadLoop() { return MessageLoopDarwin(true); }
+  static MessageLoopDarwin GetPlatformThreadLoop();
 
   const tarnwell::base::RefPtr<tarnwell::base::MessageLoopImpl>& loop() const { return loop_; }
 
@@ -21,7 +21,7 @@ class ENGINE_EXPORT MessageLoopDarwin {
 
 class ENGINE_EXPORT MessageLoopImpl {
  public:
-  static MessageLoopDarwin GetPlatformThreadLoop() { return MessageLoopDarwin(true); }
+  static MessageLoopDarwin GetPlatformThreadLoop();
   static void PrepareLoopForPlatformThread() {}
 };
 
@@ -32,6 +32,11 @@ class ENGINE_EXPORT MessageLoop {
   static void PrepareLoopForPlatformThread();
   // Ends the process when none was prepared.
   static tarnwell::base::MessageLoop& GetPlatformThreadLoop();
+
+  // Watches the tasks of the calling thread's loop in place of the monitor that it had; null:
+  // nobody does. MessageMonitor is one.
+  static void SetMonitor(std::unique_ptr<tarnwell::base::TaskMonitor> monitor);
+  static tarnwell::base::TaskMonitor* GetMonitor();
 };
 
 }  // namespace fml

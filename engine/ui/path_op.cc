@@ -16,7 +16,7 @@ using Contour = std::vector<GridPoint>;
 
 // Areas are reckoned with on a grid, on which crossings are exact.
 constexpr float kCellsPerPixel = 256;
-constexpr float kFurthest = 1 << 22;
+constexpr float kFurthest = 1 << 21;  // beyond it the library loses its way
 constexpr float kTolerance = 0.05f;
 
 GridPoint ToGrid(Point point) {

@@ -13,6 +13,7 @@ void Push(SceneBuilder& builder, New<EngineLayer> handle, layer::Kind kind) {
   auto pushed = std::make_shared<Layer>(std::move(kind));
   handle.Attach(std::make_unique<EngineLayer>(), sizeof(Layer)).layer = pushed;
   builder.open_layers.back()->Add(pushed);
+  pushed->set_open(true);
   builder.open_layers.push_back(std::move(pushed));
 }
 
@@ -25,6 +26,7 @@ void SceneBuilder_Create(New<SceneBuilder> builder) {
 void SceneBuilder_build(SceneBuilder& builder, int64_t application_id, New<Scene> scene) {
   Scene& result =
       scene.Attach(std::make_unique<Scene>(), std::exchange(builder.byte_size, 0) + sizeof(Layer));
+  for (const auto& layer : builder.open_layers) layer->set_open(false);
   result.root = builder.open_layers.front();
   result.application_id = application_id;
   builder.open_layers = {std::make_shared<Layer>(layer::Container())};
@@ -36,8 +38,9 @@ void EngineLayer_dispose(EngineLayer& layer) { layer.layer = nullptr; }
 
 void SceneBuilder_pop(SceneBuilder& builder) {
   if (builder.open_layers.size() < 2) return;
-  const std::shared_ptr<const Layer> finished = std::move(builder.open_layers.back());
+  const std::shared_ptr<Layer> finished = std::move(builder.open_layers.back());
   builder.open_layers.pop_back();
+  finished->set_open(false);
   builder.open_layers.back()->NoteLive(*finished);
 }
 
@@ -90,10 +93,7 @@ void SceneBuilder_pushShaderMask(SceneBuilder& builder, New<EngineLayer> handle,
 
 void SceneBuilder_addRetained(SceneBuilder& builder, EngineLayer& retained) {
   if (!retained.layer) return;
-  // A layer in itself would have no end.
-  if (std::ranges::find(builder.open_layers, retained.layer) != builder.open_layers.end()) {
-    vm::ThrowError("A layer that is still open can't be added.");
-  }
+  if (retained.layer->is_open()) vm::ThrowError("A layer that is still open can't be added.");
   builder.open_layers.back()->Add(retained.layer);
 }
 void SceneBuilder_addPicture(SceneBuilder& builder, Point offset, Picture& picture) {

@@ -50,6 +50,15 @@ test('a part of the page becomes a picture', async () => {
   eq(await shot(1, 1), 'snapshot failed: aborted by descendants');
 });
 
+test('a picture of a part of the page may hold another one', async () => {
+  const { root } = await page(7);
+  const outer = el('snapshot', 'width:40px;height:40px;background-color:#00f', root, { mode: 'picture' });
+  const inner = el('snapshot', 'width:20px;height:20px', outer, { mode: 'picture' });
+  el('view', 'width:20px;height:20px;background-color:#f00', inner);
+  await frame();
+  eq([px(10, 10), px(30, 30)], [RED, BLUE]);
+});
+
 test('wrappers are as large as what is in them', async () => {
   const { root } = await page();
   for (const tag of ['snapshot', 'share-element', 'open-container']) {

@@ -183,7 +183,11 @@ TEST_F(NativesTest, MisuseIsAnErrorThatTheProgramCanCatch) {
       "A native was called without an object, or with one of another class.\n"
       "The object has been created already.\n"
       "FragmentProgram::Create isn't available in this engine.\n"
-      "No application 7.\n",
+      "No application 7.\n"
+      "A layer that is still open can't be added.\n"
+      "A layer that is still open can't be added.\n"
+      "no error\n"
+      "A layer that is still open can't be added.\n",
       TextOf(Call("misuse")));
 }
 
@@ -280,6 +284,16 @@ TEST(PathOpTest, CombinesAreas) {
   Path endless;
   endless.LineTo({INFINITY, 0});
   EXPECT_FALSE(Combine(endless, frame, PathOperation::kUnion));
+}
+
+TEST(PathOpTest, CombinesAreasThatReachVeryFar) {
+  Path first, second;
+  first.AddPolygon(std::vector<Point>{{50, -1e7}, {100, 1e7}, {50, 1e7}}, true);
+  second.AddPolygon(std::vector<Point>{{0, -100}, {100, 0}, {1e7, 1e7}}, true);
+  const auto both = Combine(first, second, PathOperation::kUnion);
+  ASSERT_TRUE(both);
+  EXPECT_TRUE(both->Contains({60, 1000}));
+  EXPECT_FALSE(both->Contains({10, 100}));
 }
 
 TEST(DartUiTableTest, HasEveryNameAndNoOther) {

@@ -263,6 +263,21 @@ vm::Value Misuse(const vm::Arguments&) {
   attempt([&] { ui::Path_Create(path); });
   attempt([] { ui::FragmentProgram_Create(); });
   attempt([] { ui::PlatformConfigurationNativeApi_ScheduleFrame(7); });
+
+  // Each of two layers in the other would have no end.
+  const auto open_layer = [](const ui::New<ui::SceneBuilder>& builder) {
+    ui::SceneBuilder_Create(builder);
+    const auto layer = ui::Make<ui::EngineLayer>();
+    ui::SceneBuilder_pushOffset(builder, layer, {1, 1});
+    return layer;
+  };
+  const auto first = ui::Make<ui::SceneBuilder>(), second = ui::Make<ui::SceneBuilder>();
+  const auto in_first = open_layer(first), in_second = open_layer(second);
+  attempt([&] { ui::SceneBuilder_addRetained(first, in_first); });
+  attempt([&] { ui::SceneBuilder_addRetained(second, in_first); });
+  ui::SceneBuilder_pop(first);
+  attempt([&] { ui::SceneBuilder_addRetained(second, in_first); });
+  attempt([&] { ui::SceneBuilder_addRetained(first, in_second); });
   return vm::NewString(errors);
 }
 

@@ -8,6 +8,7 @@
 
 #include "engine/codec/image_generator.h"
 #include "engine/svg/svg_document.h"
+#include "engine/ui/native_call.h"
 #include "engine/ui/ui_dart_state.h"
 #include "tarnwell/base/logging.h"
 
@@ -123,11 +124,15 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
       if (!drawing->picture) TARNWELL_LOG(kError) << "An image can't be drawn: " << error;
     };
     is_drawing = true;
+    is_asked_again = false;
     RunOnIOThread(weak_from_this(), draw, [this, drawing] {
       is_drawing = false;
       has_failed = !drawing->picture;
-      if (drawing->picture) picture = std::move(drawing->picture);
+      if (drawing->picture) frame.image = std::move(drawing->picture);
       DidDraw(drawing->wanted, !has_failed);
+      // An animation draws the next frame when this one's time is over.
+      const bool is_outdated = frame_count == 1 && target != drawing->wanted && HasMoreToDraw();
+      if (is_asked_again && is_outdated) LoadNextFrame();
       Tell();
     });
   }
@@ -145,9 +150,10 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
   bool is_infinite = false;
   bool is_svg = false;
   bool is_drawing = false;
+  bool is_asked_again = false;  // while it is being drawn
   bool has_failed = false;
   std::function<void()> on_frame;
-  std::shared_ptr<const DlImage> picture;
+  CanvasImage frame;  // the current one
 };
 
 class TarnwellImage::RasterFrames : public State {
@@ -300,7 +306,11 @@ void TarnwellImage::SetOnFrameCallback(std::function<void()> callback) {
 void TarnwellImage::UnsetOnFrameCallback() { state_->on_frame = nullptr; }
 void TarnwellImage::LoadNextFrame() {
   // The one that is being drawn answers.
-  if (!state_->is_drawing) state_->LoadNextFrame();
+  if (state_->is_drawing) {
+    state_->is_asked_again = true;
+  } else {
+    state_->LoadNextFrame();
+  }
 }
 
 int TarnwellImage::GetWidth() const { return state_->size.width; }
@@ -319,6 +329,12 @@ bool TarnwellImage::IsInfinitePlayCount() const { return state_->is_infinite; }
 int TarnwellImage::GetFrameDuration() const { return state_->frame_duration; }
 bool TarnwellImage::HasFailed() const { return state_->has_failed; }
 bool TarnwellImage::IsSvg() const { return state_->is_svg; }
-const std::shared_ptr<const DlImage>& TarnwellImage::picture() const { return state_->picture; }
+const std::shared_ptr<const DlImage>& TarnwellImage::picture() const { return state_->frame.image; }
+CanvasImage* TarnwellImage::GetCanvasImagePtr() const {
+  return IsValid() ? &state_->frame : nullptr;
+}
+Dart_Handle TarnwellImage::GetCanvasImage() const {
+  return IsValid() ? natives::NewImage(picture()) : Dart_Null();
+}
 
 }  // namespace engine

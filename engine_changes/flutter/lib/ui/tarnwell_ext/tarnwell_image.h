@@ -6,6 +6,7 @@
 #include <span>
 
 #include "engine/display_list/dl_image.h"
+#include "engine/ui/ui_objects.h"
 #include "tarnwell/base/task_runner.h"
 
 namespace engine {
@@ -63,6 +64,10 @@ class TarnwellImage {
   bool IsSvg() const;
 
   const std::shared_ptr<const DlImage>& picture() const;  // of the current frame; null: none
+  // The same for who deals in the objects behind a program's images: good until the next frame.
+  CanvasImage* GetCanvasImagePtr() const;
+  // The same for the running program: a new instance of its class for images, or its null.
+  Dart_Handle GetCanvasImage() const;
 
   // Runs `work` on the IO thread, then `done` here, unless `whom` has gone before its turn. What
   // waits stands in a list of ours: closing a window waits for the IO thread's queue, which never

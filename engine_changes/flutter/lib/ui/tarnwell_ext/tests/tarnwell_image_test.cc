@@ -145,6 +145,14 @@ TEST_F(TarnwellImageTest, DrawsSvgAtAnySize) {
   EXPECT_FALSE(broken->IsValid());
 }
 
+TEST_F(TarnwellImageTest, DrawsAnSvgInTheSizeThatWasAskedForLast) {
+  const auto image = OpenSvg("<svg xmlns='http://www.w3.org/2000/svg' width='10' height='10'/>");
+  image->LoadNextFrame();
+  image->SetTargetWH(30, 30);  // while it is being drawn
+  LoadNextFrame(*image);
+  EXPECT_EQ(SizeOf(*image), std::pair(30, 30));
+}
+
 TEST_F(TarnwellImageTest, DrawsAllOfAnSvgOfBrokenSize) {
   const auto image = OpenSvg(
       "<svg xmlns='http://www.w3.org/2000/svg' width='1.5' height='1'>"
