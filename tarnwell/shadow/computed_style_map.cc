@@ -16,7 +16,7 @@ namespace {
 
 using binding::PlainJSValue;
 
-// In the order of ShadowNode::OnLatestLayoutMetricsAvailable.
+// In the order of NodeGeometry::OnLatestLayoutMetricsAvailable.
 constexpr std::array<const char*, 14> kLayoutNames = {
     "width",        "height",      "marginLeft", "marginTop",    "marginRight",
     "marginBottom", "paddingLeft", "paddingTop", "paddingRight", "paddingBottom",
@@ -94,7 +94,7 @@ void SerializeComputedStyleAsync(ShadowNode& node,
     if (!ComesFromLayout(name)) result.emplace_back(name, ValueOf(id, *style));
   }
   if (!node.HasLayoutNode()) return callback(std::move(result));
-  node.OnLatestLayoutMetricsAvailable(
+  node.geometry().OnLatestLayoutMetricsAvailable(
       [result = std::move(result), callback = std::move(callback)](const auto& metrics) mutable {
         for (size_t i = 0; i < kLayoutNames.size(); ++i) {
           result.emplace_back(kLayoutNames[i], metrics[i]);

@@ -40,7 +40,12 @@ Scheduler::RunUITasks RunIn(const WindowRef& window) {
 
 std::shared_ptr<const WidgetContext> ContextIn(const WindowRef& window, const Runtime& runtime) {
   return std::shared_ptr<const WidgetContext>(
-      new WidgetContext{window.data->slots, window, runtime.task_runners(), runtime.GetWeakPtr()});
+      new WidgetContext{.slots = window.data->slots,
+                        .window = window,
+                        .task_runners = runtime.task_runners(),
+                        .runtime = runtime.GetWeakPtr(),
+                        .node_of = &ShadowNode::FromViewTag,
+                        .listener_of = &ShadowNode::ListenerOf});
 }
 
 }  // namespace

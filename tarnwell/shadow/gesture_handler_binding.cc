@@ -28,9 +28,7 @@ GestureHandlerInfo InfoOf(uint32_t id, uint32_t type, const PlainJSValue& config
 
 void Attach(GestureHandlerBinding&, uint32_t id, uint32_t type, const PlainJSValue& configuration,
             ShadowNode* element) {
-  if (!element) return;
-  element->gesture_handlers()[id] = InfoOf(id, type, configuration);
-  element->ApplyGestures();
+  if (element) element->gestures().Attach(id, InfoOf(id, type, configuration));
 }
 
 // To what the element does with fingers by itself.
@@ -41,12 +39,9 @@ void AttachNative(GestureHandlerBinding&, uint32_t id, uint32_t type,
 
 void Update(GestureHandlerBinding&, uint32_t id, ShadowNode* element,
             const PlainJSValue& configuration) {
-  if (!element) return;
-  GestureHandlers& handlers = element->gesture_handlers();
-  if (const auto handler = handlers.find(id); handler != handlers.end()) {
-    handler->second.simultaneous_handlers = SimultaneousHandlersOf(configuration);
+  if (element) {
+    element->gestures().SetSimultaneousHandlers(id, SimultaneousHandlersOf(configuration));
   }
-  element->ApplyGestures();
 }
 
 constexpr char kAttachNeeds[] = "attachGestureHandler expects 4 argument";

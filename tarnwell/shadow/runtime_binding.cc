@@ -184,7 +184,7 @@ void UpdateMapCustomCallout(RuntimeBinding& self, ShadowNode* element, int32_t a
   };
   if (!element) return;
   if (static_cast<uint8_t>(mode) == kWithoutPicture) return update({});
-  element->TakeSnapshotPrivate(ImageByteFormat::kPng, update);
+  element->geometry().TakeSnapshotPrivate(ImageByteFormat::kPng, update);
 }
 
 void PreloadAssets(RuntimeBinding& self, const PlainJSValue& list) {

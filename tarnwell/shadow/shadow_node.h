@@ -14,10 +14,11 @@
 #include "tarnwell/base/time_point.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/node.h"
+#include "tarnwell/shadow/node_geometry.h"
+#include "tarnwell/shadow/node_gestures.h"
+#include "tarnwell/shadow/node_semantics.h"
 #include "tarnwell/shadow/plain_js_value.h"
 #include "tarnwell/style/node_style.h"
-#include "tarnwell/widgets/gesture_handlers.h"
-#include "tarnwell/widgets/node_geometry.h"
 #include "tarnwell/widgets/widget_maker.h"
 
 namespace tarnwell {
@@ -25,7 +26,6 @@ namespace tarnwell {
 class PseudoNode;
 class ShadowTree;
 class Widget;
-struct SemanticsInfo;
 struct ShadowContext;
 
 namespace css {
@@ -186,6 +186,7 @@ class ShadowNode : public Node {
 
   // Null when it has gone.
   static ShadowNode* FromViewTag(uint32_t tag);
+  static GeometryListener* ListenerOf(uint32_t tag);
 
   // An empty shell, which only the UI thread opens.
   WidgetManager& widgets();
@@ -195,44 +196,26 @@ class ShadowNode : public Node {
   bool ShowsInText() const { return inflated_ ? inflated_in_text_ : IsInText(); }
   virtual bool HasLayoutNode() const { return true; }  // False: it has no box, as text within text.
 
-  // Of the element's own widget: values that it shows, before anything new is mounted, and calls of
-  // its methods, when all is. Nothing happens as long as the node has no widgets. Include the
-  // header of `W`.
+  // Values that the widgets show, before anything new is mounted, and calls of their methods, when
+  // all is. Nothing happens as long as the node has none.
+  void ChangeWidgets(std::function<void(WidgetManager&)> change);
+  void CallWidgets(std::function<void(WidgetManager&)> call);
+  // The same for the element's own one. Include the header of `W`.
   template <class W>
   void MutateConcreteWidgetOnUIThread(std::function<void(W&)> change) {
-    ChangeConcreteWidget(
-        [change = std::move(change)](auto& widget) { change(static_cast<W&>(widget)); });
+    ChangeWidgets(OnOwnWidget(
+        [change = std::move(change)](auto& widget) { change(static_cast<W&>(widget)); }));
   }
   template <class W>
   void CallConcreteWidget(std::function<void(W&)> call) {
-    CallOwnWidget([call = std::move(call)](auto& widget) { call(static_cast<W&>(widget)); });
+    CallWidgets(
+        OnOwnWidget([call = std::move(call)](auto& widget) { call(static_cast<W&>(widget)); }));
   }
 
-  // --- Geometry: called back on this thread, unless the node goes first ---
+  // --- What scripts ask of it, and attach to it ---
 
-  // Once, after the next layout; waits for widgets if there are none.
-  void SetOnLayoutFinished(std::function<void(Rect in_window, Rect in_parent)> callback);
-  // The same with width, height, margins, paddings and the four offsets (left, top, right and
-  // bottom each).
-  void OnLatestLayoutMetricsAvailable(std::function<void(const LayoutMetrics&)> callback);
-  // As it is now; without widgets all zeros, at once.
-  void GetBoundingClientRect(std::function<void(Rect)> callback);
-  // After each layout that changes the box.
-  void SetOnLayoutCallback(std::function<void(Rect)> callback);
-  // Without a listener it ends.
-  void SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,
-                               IntersectionListener listener);
-  // Only of a node that was marked as repaint boundary. Nothing comes if no picture can be taken.
-  void TakeSnapshotPrivate(ImageByteFormat format,
-                           std::function<void(std::vector<uint8_t>)> callback);
-  // The UI thread's answers.
   NodeGeometry& geometry();
-
-  // --- Gestures ---
-
-  // What scripts have attached. ApplyGestures() shows changes.
-  GestureHandlers& gesture_handlers();
-  void ApplyGestures();
+  NodeGestures& gestures();
   // Of what the element itself does with fingers, if it does anything.
   virtual void AttachNativeGestureHandler(uint32_t /*id*/, GestureHandlerInfo /*info*/) {}
 
@@ -263,20 +246,17 @@ class ShadowNode : public Node {
 
   virtual void HandleSetAttributes(const binding::JSArguments& /*attributes*/) {}
   void HandleSemanticsAttributes(const binding::JSArguments& attributes);
-  // Last changes to `semantics` before its widget is made. Here: a button is told even without a
-  // label.
-  virtual void HandleSemantics();
-  std::unique_ptr<SemanticsInfo> semantics;
+  // Last changes before the widget for it is made. Here: a button is told even without a label.
+  virtual void HandleSemantics(SemanticsInfo& info);
 
  private:
   friend class Node;
+  friend class NodeSemantics;
   friend class ShadowTree;
   friend class WidgetSink;
 
-  void ChangeConcreteWidget(std::function<void(Widget&)> change);
-  void CallOwnWidget(std::function<void(Widget&)> call);
-  void CallWidgets(std::function<void(WidgetManager&)> call);
-  void AskAfterLayout(NodeGeometry::Callback callback);
+  void AddMarks(WidgetSteps& steps) const;
+  static std::function<void(WidgetManager&)> OnOwnWidget(std::function<void(Widget&)> task);
   void SetPseudoNode(css::PseudoElementType type, base::RefPtr<PseudoNode> node);
   void AdoptContext(const std::shared_ptr<const ShadowContext>& context);
   void ConnectWidgets();
@@ -306,8 +286,10 @@ class ShadowNode : public Node {
   std::unique_ptr<std::map<CSSPropertyID, base::TimePoint>> script_writes_;
 
   base::RefPtr<WidgetManager> widgets_;
+  // Null as long as nobody has asked for them.
   std::unique_ptr<NodeGeometry> geometry_;
-  std::unique_ptr<GestureHandlers> gesture_handlers_;
+  std::unique_ptr<NodeGestures> gestures_;
+  std::unique_ptr<NodeSemantics> semantics_;
   std::unique_ptr<std::array<base::RefPtr<PseudoNode>, 2>> pseudo_nodes_;
 
   Node* parent_node_ = nullptr;

@@ -226,22 +226,23 @@ void GetBoundingClientRect(ShadowNode& self, const ScriptFunctionPtr& callback,
                                          {"height", rect.height}}});
   };
   if (sync.value_or(false)) {
-    self.GetBoundingClientRect(answer);
+    self.geometry().GetBoundingClientRect(answer);
   } else {
-    self.SetOnLayoutFinished([answer](const Rect& in_window, const Rect&) { answer(in_window); });
+    self.geometry().SetOnLayoutFinished(
+        [answer](const Rect& in_window, const Rect&) { answer(in_window); });
   }
 }
 
 void GetOffsetPosition(ShadowNode& self, const ScriptFunctionPtr& callback) {
   if (!callback) return;
-  self.SetOnLayoutFinished([callback](const Rect&, const Rect& in_parent) {
+  self.geometry().SetOnLayoutFinished([callback](const Rect&, const Rect& in_parent) {
     callback->Call({PlainJSValue::Object{{"offsetLeft", in_parent.x}, {"offsetTop", in_parent.y}}});
   });
 }
 
 void SetLayoutCallback(ShadowNode& self, const ScriptFunctionPtr& callback) {
-  if (!callback) return self.SetOnLayoutCallback(nullptr);
-  self.SetOnLayoutCallback([callback](const Rect& rect) {
+  if (!callback) return self.geometry().SetOnLayoutCallback(nullptr);
+  self.geometry().SetOnLayoutCallback([callback](const Rect& rect) {
     callback->Call({PlainJSValue::Object{
         {"x", rect.x}, {"y", rect.y}, {"width", rect.width}, {"height", rect.height}}});
   });
@@ -262,8 +263,8 @@ void ObserveIntersection(ShadowNode& self, const PlainJSValue& margins,
   } else {
     limits.push_back(0);
   }
-  if (!callback) return self.SetIntersectionListener(insets, std::move(limits), nullptr);
-  self.SetIntersectionListener(
+  if (!callback) return self.geometry().SetIntersectionListener(insets, std::move(limits), nullptr);
+  self.geometry().SetIntersectionListener(
       insets, std::move(limits), [callback](const IntersectionReport& report) {
         callback->Call({PlainJSValue::Array{
             PlainJSValue::Object{{"boundingClientRect", RectObject(report.bounding_client_rect)},

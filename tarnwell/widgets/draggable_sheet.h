@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/widgets/widget.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 

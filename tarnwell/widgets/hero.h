@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/widgets/sized_by_child.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 

@@ -13,9 +13,6 @@
 
 namespace tarnwell {
 
-template <typename Props>
-struct Attribute;
-
 struct ImageProps {
   std::string src{};
   BoxFit fit = BoxFit::kScaleToFill;

@@ -4,7 +4,7 @@
 #include <string>
 #include <utility>
 
-#include "tarnwell/shadow/components/attribute_table.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 

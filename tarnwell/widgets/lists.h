@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "tarnwell/css/computed_style.h"
-#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/widgets/lazy_container.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 // The parts of a scroll view: lists, grids, and what sticks. They have no box of their own, so no
 // layout node and of all styles at most a background.
@@ -131,8 +131,7 @@ template <WidgetType type_number, Slot mount, Slot append, Slot update>
 class BuilderItem final : public Sliver<ContainerWidget> {
  public:
   using Props = ItemProps;
-  static constexpr Attribute<Props> kAttributes[] = {
-      {"index", ReadInt<&Props::index>, Send<update, &Props::index>}};
+  static const Attribute<Props> kAttributes[1];
   BuilderItem(WidgetManager& chain, const Props& given)
       : Sliver(chain, type_number), props(given) {}
   std::string Description() const override { return "BuilderItem"; }

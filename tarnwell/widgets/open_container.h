@@ -1,7 +1,7 @@
 #pragma once
 
-#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/widgets/sized_by_child.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 

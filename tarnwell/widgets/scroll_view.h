@@ -4,9 +4,9 @@
 #include <set>
 #include <string>
 
-#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/widgets/gesture_detector.h"
 #include "tarnwell/widgets/lazy_container.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 

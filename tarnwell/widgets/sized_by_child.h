@@ -1,6 +1,8 @@
 #pragma once
 
 #include "layout/bonode.h"
+#include "tarnwell/widgets/widget_maker.h"
+#include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {

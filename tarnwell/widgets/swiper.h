@@ -3,8 +3,8 @@
 #include <string>
 #include <utility>
 
-#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/widgets/gesture_detector.h"
+#include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {

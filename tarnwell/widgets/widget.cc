@@ -5,7 +5,6 @@
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/renderer/dart_api_dl.h"
-#include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
@@ -39,9 +38,10 @@ ObjectOrNull Widget::object() const {
 }
 
 void Widget::PostToShadowNode(std::function<void(ShadowNode&)> task) const {
-  context_->task_runners.js->PostTask([tag = view_tag_, task = std::move(task)] {
-    if (ShadowNode* node = ShadowNode::FromViewTag(tag)) task(*node);
-  });
+  context_->task_runners.js->PostTask(
+      [node_of = context_->node_of, tag = view_tag_, task = std::move(task)] {
+        if (ShadowNode* node = node_of(tag)) task(*node);
+      });
 }
 
 // --- Place ---

@@ -35,11 +35,16 @@ enum class MeasureMode : int32_t;  // layout/bonode.h
 namespace tarnwell {
 
 class ComputedStyle;
+class GeometryListener;
 class Runtime;
 class ShadowNode;
 class Widget;
 class WidgetManager;
 class YogaNode;
+
+// What scripts can set of an element: the document's table for the values of its widget.
+template <typename Props>
+struct Attribute;
 
 // The numbers reach the framework.
 enum class WidgetType : uint8_t {
@@ -83,6 +88,12 @@ struct WidgetContext {
   WindowRef window;
   TaskRunners task_runners;
   base::WeakPtr<Runtime> runtime{};  // For images.
+
+  // The way back to the document, on the thread of its scripts. Null for a node that has gone.
+  ShadowNode* (*node_of)(uint32_t view_tag) = [](uint32_t) -> ShadowNode* { return nullptr; };
+  GeometryListener* (*listener_of)(uint32_t view_tag) = [](uint32_t) -> GeometryListener* {
+    return nullptr;
+  };
 
   // For styles that are made on the UI thread: as of the document's last update.
   mutable float root_font_size = 16;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 namespace tarnwell {
 
@@ -13,5 +14,6 @@ class WidgetManager;
 //     chain.Set(WidgetIdentifier::kConcreteWidget, base::MakeRefCounted<Texture>(chain, props));
 //   };
 using WidgetMaker = std::function<void(WidgetManager& chain)>;
+using WidgetSteps = std::vector<WidgetMaker>;  // Of one node, in their order.
 
 }  // namespace tarnwell

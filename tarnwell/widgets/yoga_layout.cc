@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "tarnwell/renderer/exports.h"
-#include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
@@ -17,11 +16,6 @@ namespace {
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
 float RoundUp(float points) { return std::ceil(points * 100000) / 100000; }
-
-void TellLayout(ShadowNode& node, const Rect& box) {
-  // A copy: the callback may replace itself.
-  if (const auto on_layout = node.geometry().on_layout) on_layout(box);
-}
 
 }  // namespace
 
@@ -58,12 +52,12 @@ void YogaNode::CalculateLayout(float width, float height) {
   layout_.horizontal_margins =
       RoundUp(BONodeLayoutGetMarginLeft(bo_node_) + BONodeLayoutGetMarginRight(bo_node_));
   if (pass.reports.empty()) return;
-  context().task_runners.js->PostTask([reports = std::move(pass.reports)] {
-    for (const auto& [view_tag, box] : reports) {
-      ShadowNode* node = ShadowNode::FromViewTag(view_tag);
-      if (node) TellLayout(*node, box);
-    }
-  });
+  context().task_runners.js->PostTask(
+      [listener_of = context().listener_of, reports = std::move(pass.reports)] {
+        for (const auto& [view_tag, box] : reports) {
+          if (GeometryListener* listener = listener_of(view_tag)) listener->DidLayOut(box);
+        }
+      });
 }
 
 // Reads the boxes that are new, those of children before those of their parents.
@@ -97,6 +91,7 @@ void YogaNode::ApplyLayout(Pass& pass) {
 // Around what the layout engine doesn't place. Scroll views and the like have paddings of their
 // own.
 EdgeInsets YogaNode::InsetsOfContent() const {
+  if (!chain()) return layout_.insets;  // Its node has gone.
   const bool shows_itself = !IsReplacer() && this == chain()->layout_node() &&
                             chain()->Get(WidgetIdentifier::kConcreteWidget) &&
                             !chain()->connector();
@@ -187,7 +182,7 @@ void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
 }
 
 void YogaNode::AnswerNow(uint32_t request) {
-  NodeGeometry::Answer answer;
+  GeometryAnswer answer;
   if (IsMounted()) {
     const NativeRect rect = context().slots.Call<Slot::kGetBoundingClientRect>(object());
     answer.in_window = {static_cast<float>(rect.left), static_cast<float>(rect.top),
@@ -196,10 +191,17 @@ void YogaNode::AnswerNow(uint32_t request) {
   Answer({request}, std::move(answer));
 }
 
-void YogaNode::Answer(std::vector<uint32_t> requests, NodeGeometry::Answer answer) const {
-  PostToNode<ShadowNode>(
-      [requests = std::move(requests), answer = std::move(answer)](ShadowNode& node) {
-        for (const uint32_t request : requests) node.geometry().DidAnswer(request, answer);
+void YogaNode::TellListener(std::function<void(GeometryListener&)> tell) const {
+  context().task_runners.js->PostTask(
+      [listener_of = context().listener_of, tag = view_tag(), tell = std::move(tell)] {
+        if (GeometryListener* listener = listener_of(tag)) tell(*listener);
+      });
+}
+
+void YogaNode::Answer(std::vector<uint32_t> requests, GeometryAnswer answer) const {
+  TellListener(
+      [requests = std::move(requests), answer = std::move(answer)](GeometryListener& listener) {
+        for (const uint32_t request : requests) listener.DidAnswer(request, answer);
       });
 }
 
@@ -216,7 +218,7 @@ LayoutMetrics YogaNode::metrics() const {
 void YogaNode::SetReportsLayout(bool reports) {
   reports_layout_ = reports;
   if (!reports || !IsMounted() || BONodeIsDirty(bo_node_)) return;
-  PostToNode<ShadowNode>([box = box()](ShadowNode& node) { TellLayout(node, box); });
+  TellListener([box = box()](GeometryListener& listener) { listener.DidLayOut(box); });
 }
 
 void YogaNode::SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,
@@ -235,10 +237,7 @@ IntersectionOptions YogaNode::intersection_options() const {
 }
 
 void YogaNode::TriggerIntersection(const IntersectionReport& report) {
-  PostToNode<ShadowNode>([report](ShadowNode& node) {
-    // It may replace itself.
-    if (const IntersectionListener listener = node.geometry().on_intersection) listener(report);
-  });
+  TellListener([report](GeometryListener& listener) { listener.DidIntersect(report); });
 }
 
 void YogaNode::TakeSnapshot(uint32_t request, ImageByteFormat format) {

@@ -8,7 +8,6 @@
 #include "tarnwell/common/calculation_value.h"
 #include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/dart_api_dl.h"
-#include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yg_connector.h"
 

@@ -8,7 +8,7 @@
 #include "tarnwell/base/transformation_matrix.h"
 #include "tarnwell/common/length.h"
 #include "tarnwell/common/transform_operations.h"
-#include "tarnwell/widgets/node_geometry.h"
+#include "tarnwell/widgets/geometry_listener.h"
 #include "tarnwell/widgets/widget.h"
 
 namespace tarnwell {
@@ -112,7 +112,8 @@ class YogaNode : public WrapperWidget {
             layout_.height - layout_.insets.top - layout_.insets.bottom};
   }
   bool ReadBox(Pass& pass, bool has_changed_children);
-  void Answer(std::vector<uint32_t> requests, NodeGeometry::Answer answer) const;
+  void TellListener(std::function<void(GeometryListener&)> tell) const;
+  void Answer(std::vector<uint32_t> requests, GeometryAnswer answer) const;
   LayoutMetrics metrics() const;
   void UpdateTransform();
   uint8_t PointerEventsValue() const;

@@ -1,6 +1,7 @@
 #include <utility>
 
 #include "tarnwell/base/logging.h"
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/widgets/draggable_sheet.h"

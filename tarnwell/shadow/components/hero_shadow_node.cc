@@ -1,5 +1,6 @@
 #include <string>
 
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/widgets/hero.h"

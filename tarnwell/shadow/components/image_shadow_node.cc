@@ -10,7 +10,6 @@
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/widgets/image.h"
-#include "tarnwell/widgets/semantics_info.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
@@ -101,19 +100,18 @@ class ImageShadowNode final : public ElementNode<Image> {
  private:
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     ElementNode::HandleSetAttributes(attributes);
-    const auto has = [&](std::string_view name) {
-      return std::ranges::find(attributes, name, &binding::JSArguments::value_type::first) !=
-             attributes.end();
+    const auto find = [&](std::string_view name) {
+      return std::ranges::find(attributes, name, &binding::JSArguments::value_type::first);
     };
-    const auto src = std::ranges::find(attributes, "src", &binding::JSArguments::value_type::first);
-    if (src != attributes.end() && src->second.As<std::string>()) {
+    const auto has = [&](std::string_view name) { return find(name) != attributes.end(); };
+    if (has("src") && find("src")->second.As<std::string>()) {  // Nothing else changes the picture.
       is_loaded_ = false;
       if (tree()) tree()->PreloadImage(props().src);
     }
     if (has("mode")) SetClassesOfMode();
     // Scripts ask for it only when there is a menu.
     if (has("showMenuByLongpress") && props().show_menu_by_longpress) {
-      SetOnLayoutCallback([this](Rect box) { box_ = box; });
+      geometry().SetOnLayoutCallback([this](Rect box) { box_ = box; });
     }
   }
 
@@ -132,8 +130,8 @@ class ImageShadowNode final : public ElementNode<Image> {
     set("__zt_image_width_auto__", fit == BoxFit::kHeightFix || fit == BoxFit::kAuto);
   }
 
-  void HandleSemantics() override {
-    if (semantics && !semantics->label.empty()) semantics->role = "img";
+  void HandleSemantics(SemanticsInfo& info) override {
+    if (!info.label.empty()) info.role = "img";
   }
 
   WidgetMaker CreateConcreteWidget() override {

@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "tarnwell/css/css_color.h"
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/components/part_style.h"
 #include "tarnwell/shadow/node_factory.h"

@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
@@ -67,6 +68,11 @@ constexpr Attribute<Builder> ListBuilder::kAttributes[] = {
      Send<Slot::kUpdateListBuilderPadding, &Builder::padding>},
 };
 
+template <WidgetType type, Slot mount, Slot append, Slot update>
+constexpr Attribute<ItemProps> BuilderItem<type, mount, append, update>::kAttributes[] = {
+    {"index", ReadInt<&ItemProps::index>, Send<update, &ItemProps::index>},
+};
+
 constexpr Attribute<StickySectionProps> StickySection::kAttributes[] = {
     {"pushPinnedHeader", ReadBool<&Props::push_pinned_header>,
      Send<Slot::kStickySectionSetPushPinnedHeader, &Props::push_pinned_header>},
@@ -105,27 +111,29 @@ class BuilderNode final : public SliverNode<W> {
   binding::ScriptFunctionPtr on_build, on_dispose;
 
  private:
-  WidgetMaker CreateConcreteWidget() override {
-    BuilderHandlers handlers;
-    if (on_build) {
-      handlers.build_child = &binding::Report<&BuilderNode::on_build, int32_t>;
-    }
-    if (on_dispose) {
-      handlers.dispose_child = &binding::Report<&BuilderNode::on_dispose, int32_t>;
-    }
-    return [props = this->props_, handlers](WidgetManager& chain) {
-      chain.Set(WidgetIdentifier::kConcreteWidget, base::MakeRefCounted<W>(chain, props, handlers));
-    };
-  }
+  WidgetMaker CreateConcreteWidget() override;
 };
 
 template <class W>
-constexpr binding::ScriptMember kBuilderMembers[] = {
-    binding::Method<&binding::SetCallback<&BuilderNode<W>::on_build>>(
-        "onBuildChild", 1, "OnBuildChild requires 1 argument", 1),
-    binding::Method<&binding::SetCallback<&BuilderNode<W>::on_dispose>>(
-        "onDisposeChild", 1, "OnDisposeChild requires 1 argument", 1),
+constexpr binding::ElementEvent<BuilderNode<W>, BuilderHandlers> kBuilderEvents[] = {
+    EVENT(BuilderNode<W>, "onBuildChild", "OnBuildChild requires 1 argument", on_build, build_child,
+          on_build),
+    EVENT(BuilderNode<W>, "onDisposeChild", "OnDisposeChild requires 1 argument", on_dispose,
+          dispose_child, on_dispose),
 };
+
+template <class W>
+WidgetMaker BuilderNode<W>::CreateConcreteWidget() {
+  BuilderHandlers handlers;
+  for (const auto& event : kBuilderEvents<W>) event.wire(*this, handlers);
+  return [props = this->props_, handlers](WidgetManager& chain) {
+    chain.Set(WidgetIdentifier::kConcreteWidget, base::MakeRefCounted<W>(chain, props, handlers));
+  };
+}
+
+template <class W>
+constexpr binding::ScriptMember kBuilderMembers[] = {kBuilderEvents<W>[0].script,
+                                                     kBuilderEvents<W>[1].script};
 
 class StickyHeaderNode final : public SliverNode<StickyHeader> {
  public:

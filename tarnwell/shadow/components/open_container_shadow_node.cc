@@ -1,3 +1,4 @@
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/widgets/open_container.h"

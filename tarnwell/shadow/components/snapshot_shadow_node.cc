@@ -4,6 +4,7 @@
 #include "tarnwell/base/buffer_wrap.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/runtime/runtime.h"
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
 #include "tarnwell/shadow/shadow_tree.h"

@@ -160,7 +160,7 @@ TEST_F(LooksTest, AttributesOfAllElements) {
     page.Update();
     page.Layout();
     Rect box;
-    element.SetOnLayoutFinished([&](Rect, Rect in_parent) { box = in_parent; });
+    element.geometry().SetOnLayoutFinished([&](Rect, Rect in_parent) { box = in_parent; });
     page.Update();
     page.Layout();
     EXPECT_EQ(box.width, test.width);
@@ -185,11 +185,11 @@ TEST_F(LooksTest, ObserversNameTheirMargins) {
   ShadowNode& box = page.Add(page.root(), "view#b");
   Show();
   EXPECT_THAT(page.CallsOf([&] {
-    box.SetIntersectionListener({.left = 1, .top = 2, .right = 3, .bottom = 4}, {0, 0.5f},
-                                [](const IntersectionReport&) {});
+    box.geometry().SetIntersectionListener({.left = 1, .top = 2, .right = 3, .bottom = 4},
+                                           {0, 0.5f}, [](const IntersectionReport&) {});
   }),
               ElementsAre("SetIntersectionListener(b, [0, 0.5] in [1, 2, 3, 4])"));
-  EXPECT_THAT(page.CallsOf([&] { box.SetIntersectionListener({}, {}, nullptr); }),
+  EXPECT_THAT(page.CallsOf([&] { box.geometry().SetIntersectionListener({}, {}, nullptr); }),
               ElementsAre("SetIntersectionListener(b, none)"));
 }
 
@@ -202,9 +202,9 @@ TEST_F(LooksTest, OnlyRepaintBoundariesCanBePhotographed) {
   std::vector<uint8_t> picture;
   const auto waits = std::make_shared<bool>();
   const auto take = [&](ShadowNode& node) {
-    node.TakeSnapshotPrivate(ImageByteFormat::kPng, [&picture, waits](std::vector<uint8_t> bytes) {
-      picture = std::move(bytes);
-    });
+    node.geometry().TakeSnapshotPrivate(
+        ImageByteFormat::kPng,
+        [&picture, waits](std::vector<uint8_t> bytes) { picture = std::move(bytes); });
     page.Update();
   };
   testing::internal::CaptureStderr();
@@ -235,10 +235,10 @@ TEST_F(LooksTest, QuestionsOutliveAMoveIntoAText) {
   Show();
   std::vector<std::string> answers;
   const auto ask = [&](ShadowNode& node) {
-    node.SetOnLayoutFinished([&](Rect, Rect in_parent) {
+    node.geometry().SetOnLayoutFinished([&](Rect, Rect in_parent) {
       answers.push_back("finished " + std::to_string(static_cast<int>(in_parent.width)));
     });
-    node.GetBoundingClientRect([&](Rect) { answers.emplace_back("rect"); });
+    node.geometry().GetBoundingClientRect([&](Rect) { answers.emplace_back("rect"); });
   };
   ask(box);
   ask(words);

@@ -85,7 +85,11 @@ struct Page {
                                                                 ui.window(), runners)),
         sink(scheduler,
              std::shared_ptr<const WidgetContext>(
-                 new WidgetContext{ui.data()->slots, ui.window(), runners}),
+                 new WidgetContext{.slots = ui.data()->slots,
+                                   .window = ui.window(),
+                                   .task_runners = runners,
+                                   .node_of = &ShadowNode::FromViewTag,
+                                   .listener_of = &ShadowNode::ListenerOf}),
              {}, animations.get()),
         document(
             ".c{width:calc(50% - 3px);height:calc(2px + 10%)} .o{opacity:.5}"
@@ -126,7 +130,7 @@ TEST(WidgetThreads, DocumentsMayGoAtAnyMoment) {
       ShadowNode& node = *nodes[random() % nodes.size()];
       if (random() % 3) {
         nodes.push_back(&document.Add(node, random() % 2 ? "view.c" : "view.c.o"));
-        nodes.back()->SetOnLayoutFinished([&](Rect, Rect) {
+        nodes.back()->geometry().SetOnLayoutFinished([&](Rect, Rect) {
           EXPECT_EQ(std::this_thread::get_id(), scripts);
           ++answers;
         });

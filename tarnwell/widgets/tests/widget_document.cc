@@ -84,7 +84,11 @@ WidgetWorld::WidgetWorld() : isolate_(CreateIsolate()) {
   const TaskRunners runners{runner, runner, runner};
   window_ = std::make_shared<Window>(1, base::WeakPtr<Runtime>(), runners, window_data_);
   context_ = std::shared_ptr<const WidgetContext>(
-      new WidgetContext{window_data_->slots, WindowRef{window_, window_data_}, runners});
+      new WidgetContext{.slots = window_data_->slots,
+                        .window = {window_, window_data_},
+                        .task_runners = runners,
+                        .node_of = &ShadowNode::FromViewTag,
+                        .listener_of = &ShadowNode::ListenerOf});
   animations_ = base::MakeRefCounted<CSSAnimationController>(base::WeakPtr<Runtime>(),
                                                              context_->window, runners);
   scheduler_ = std::make_shared<DirectScheduler>(*this);

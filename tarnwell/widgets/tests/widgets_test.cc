@@ -128,8 +128,8 @@ TEST_F(WidgetsTest, LayoutCallbacksHearOfChangedBoxes) {
   ShadowNode& rounded = page.Add(page.root(), "view#r {width:10.015625px;height:50px}");
   ShadowNode& plain = page.Add(page.root(), "view#p {width:10px;height:50px}");
   int rounded_calls = 0, plain_calls = 0;
-  rounded.SetOnLayoutCallback([&](Rect) { ++rounded_calls; });
-  plain.SetOnLayoutCallback([&](Rect box) {
+  rounded.geometry().SetOnLayoutCallback([&](Rect) { ++rounded_calls; });
+  plain.geometry().SetOnLayoutCallback([&](Rect box) {
     EXPECT_EQ(box.width, 10);
     ++plain_calls;
   });
@@ -150,7 +150,7 @@ TEST_F(WidgetsTest, LayoutCallbacksHearOfChangedBoxes) {
 TEST_F(WidgetsTest, AnswersComeAfterTheLayout) {
   std::vector<std::pair<Rect, Rect>> answers;
   ShadowNode& x = page.Add(Node("a"), "view#x {width:10px;height:10px;margin:5px}");
-  x.SetOnLayoutFinished(
+  x.geometry().SetOnLayoutFinished(
       [&](Rect in_window, Rect in_parent) { answers.emplace_back(in_window, in_parent); });
   page.Update();
   EXPECT_TRUE(answers.empty());

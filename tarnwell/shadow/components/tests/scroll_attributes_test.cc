@@ -1,3 +1,4 @@
+#include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/tests/element_test.h"
 #include "tarnwell/widgets/lists.h"
 #include "tarnwell/widgets/scroll_view.h"

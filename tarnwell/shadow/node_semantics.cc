@@ -1,0 +1,69 @@
+#include "tarnwell/shadow/node_semantics.h"
+
+#include <algorithm>
+#include <string>
+#include <string_view>
+
+#include "tarnwell/shadow/shadow_node.h"
+#include "tarnwell/shadow/shadow_tree.h"
+#include "tarnwell/widgets/semantics.h"
+
+namespace tarnwell {
+
+namespace {
+
+// The first one of a name counts. Null if there is none of this type.
+template <typename T>
+const T* Find(const binding::JSArguments& attributes, std::string_view name) {
+  const auto found = std::ranges::find(attributes, name, &binding::JSArguments::value_type::first);
+  return found == attributes.end() ? nullptr : found->second.As<T>();
+}
+
+}  // namespace
+
+bool NodeSemantics::IsIn(const binding::JSArguments& attributes) {
+  return std::ranges::any_of(
+      attributes, [](const auto& attribute) { return attribute.first.starts_with("aria"); });
+}
+
+void NodeSemantics::HandleAttributes(const binding::JSArguments& attributes) {
+  uint8_t changed = 0;
+  if (const auto* label = Find<std::string>(attributes, "ariaLabel")) {
+    info_.label = *label;
+    changed |= Semantics::kLabel;
+    if (!node_.HasFlag(ShadowNodeFlags::kAriaHiddenSet)) {
+      info_.hidden = false;
+      changed |= Semantics::kHidden;
+    }
+  }
+  if (const auto* role = Find<std::string>(attributes, "ariaRole")) {
+    info_.role = *role;
+    changed |= Semantics::kRole;
+  }
+  if (const auto* hidden = Find<std::string>(attributes, "ariaHidden")) {
+    info_.hidden = *hidden == "true";
+    changed |= Semantics::kHidden;
+    node_.SetFlag(ShadowNodeFlags::kAriaHiddenSet);
+  }
+  if (const auto* disabled = Find<bool>(attributes, "ariaDisabled")) {
+    info_.disabled = *disabled;
+    changed |= Semantics::kDisabled;
+  }
+  if (changed == 0) return;
+  node_.ChangeWidgets([info = info_, changed](WidgetManager& chain) {
+    if (auto* widget = chain.GetAs<Semantics>(WidgetIdentifier::kSemantics)) {
+      widget->Update(info, changed);
+    }
+  });
+}
+
+void NodeSemantics::AddStep(WidgetSteps& steps) {
+  if (!node_.HasLayoutNode() || !node_.tree()->accessibility_enabled()) return;
+  node_.HandleSemantics(info_);
+  if (info_.label.empty() && info_.role.empty()) return;
+  steps.push_back([info = info_](WidgetManager& chain) {
+    chain.Set(WidgetIdentifier::kSemantics, base::MakeRefCounted<Semantics>(chain, info));
+  });
+}
+
+}  // namespace tarnwell
