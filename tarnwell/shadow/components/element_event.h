@@ -1,10 +1,12 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <tuple>
 #include <type_traits>
 #include <utility>
 
+#include "tarnwell/css/developer_log.h"
 #include "tarnwell/renderer/ffi_types.h"
 #include "tarnwell/shadow/script_class.h"
 #include "tarnwell/widgets/widget.h"
@@ -37,6 +39,19 @@ using Kept = std::conditional_t<std::is_same_v<T, Utf8>, std::string, T>;
 
 }  // namespace internal
 
+// Keeps a function that the widget hears of when it is made, and never again. Whoever registers it
+// later would wait for its calls in vain, and is told so.
+template <auto member>
+void ListenFromTheStart(decltype(internal::ClassOf(member))& node, std::string_view event,
+                        ScriptFunctionPtr function) {
+  if (function && !(node.*member) && node.IsInflated()) {
+    css::TellDeveloper(css::DeveloperLogLevel::kWarning,
+                       std::string(event) +
+                           " counts only if it is registered before the element is shown");
+  }
+  node.*member = std::move(function);
+}
+
 // The way back, as a handler of the framework: with the same values the function that `member`
 // keeps is called on the scripts' thread, or `member` itself, a function of the node that does
 // more. Nothing happens when the node has gone.
@@ -63,8 +78,9 @@ void Report(Peer peer, Args... args) {
 // handlers; `report`: what is called, `function` again or a member function of the node.
 #define EVENT(Node, name, message, function, handler, report)                                    \
   {                                                                                              \
-    ::tarnwell::binding::Method<&::tarnwell::binding::SetCallback<&Node::function>>(name, 1,     \
-                                                                                    message, 1), \
+    ::tarnwell::binding::Method<[](Node& node, ::tarnwell::binding::ScriptFunctionPtr given) {   \
+      ::tarnwell::binding::ListenFromTheStart<&Node::function>(node, name, std::move(given));    \
+    }>(name, 1, message, 1),                                                                     \
         [](const Node& node, auto& handlers) {                                                   \
           if (node.function) handlers.handler = ::tarnwell::binding::Report<&Node::report>;      \
         }                                                                                        \
