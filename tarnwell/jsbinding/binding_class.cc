@@ -49,9 +49,7 @@ class V8ScriptCall final : public binding::ScriptCall {
   }
   void Read(int index, double& value) override { value = Get(info[index]->NumberValue(context())); }
   void Read(int index, std::string& value) override {
-    v8::Local<v8::String> text;
-    if (!info[index]->ToString(context()).ToLocal(&text)) throw ScriptError{};
-    value = ToUtf8(isolate(), text);
+    value = ToText(isolate(), info[index]);
   }
   void Read(int index, binding::PlainJSValue& value) override {
     value = ToPlain(data_, info[index]);
@@ -61,11 +59,11 @@ class V8ScriptCall final : public binding::ScriptCall {
       value = base::MakeRefCounted<JSCompanion>(data_, info.This(), info[index]);
     }
   }
-  void Read(int index, BindingBase*& value) override { value = data_.NativeOf(info[index]); }
-  binding::ScriptFunctionPtr FunctionFor(BindingBase& owner, int index) override {
+  binding::ScriptFunctionPtr KeepFor(BindingBase& owner, int index) override {
     return base::MakeRefCounted<JSCompanion>(data_, data_.ObjectOf(owner).As<v8::Object>(),
                                              info[index]);
   }
+  void Read(int index, BindingBase*& value) override { value = data_.NativeOf(info[index]); }
 
   void Return(const binding::PlainJSValue& value) override {
     if (const double* number = value.As<double>()) return info.GetReturnValue().Set(*number);
@@ -182,6 +180,16 @@ void ThrowError(v8::Isolate* isolate, std::string_view message) {
   isolate->ThrowException(v8::Exception::Error(FromUtf8(isolate, message)));
 }
 
+std::string ToText(v8::Isolate* isolate, v8::Local<v8::Value> value) {
+  v8::Local<v8::String> text;
+  if (!value->ToString(isolate->GetCurrentContext()).ToLocal(&text)) throw ScriptError{};
+  return ToUtf8(isolate, text);
+}
+
 const Info& V8Arguments(binding::ScriptCall& call) { return static_cast<V8ScriptCall&>(call).info; }
+
+v8::Local<v8::Value> ValueOf(const binding::UnreadArgument& argument) {
+  return V8Arguments(*argument.call)[argument.index];
+}
 
 }  // namespace tarnwell::qp

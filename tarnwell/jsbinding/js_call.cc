@@ -118,40 +118,27 @@ void ReportException(v8::Isolate* isolate, const v8::TryCatch& try_catch) {
   std::fwrite(report.data(), 1, report.size(), stderr);
 }
 
-v8::Local<v8::Value> JSCompanion::ReceiverFor(This self) const {
-  if (self == This::kGlobal) return kept_.data().context()->Global();
-  return kept_.data().receiver();
+v8::MaybeLocal<v8::Value> JSCompanion::CallInScope(
+    std::initializer_list<binding::PlainJSValue> arguments, This self) const {
+  IsolateData& data = kept_.data();
+  if (!data.runs_scripts()) return {};
+  const v8::Local<v8::Object> receiver =
+      self == This::kGlobal ? data.context()->Global() : data.receiver();
+  return JSCall(data, Get(), receiver, arguments);
 }
 
 void JSCompanion::Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   if (!kept_.data().runs_scripts()) return;
   const IsolateScope scope(kept_.data());
-  (void)JSCall(kept_.data(), Get(), ReceiverFor(self), arguments);
+  std::ignore = CallInScope(arguments, self);
 }
-
-namespace {
-
-// Short functions return what their last call gave them, such as a timer of the host: something of
-// a class, which leads to half of the process. Copying all that takes a second.
-bool IsByTheWay(IsolateData& data, v8::Local<v8::Value> value) {
-  if (!data.in_node() || !value->IsObject() || value->IsArray() || value->IsArrayBuffer() ||
-      value->IsArrayBufferView() || value->IsProxy() || data.NativeOf(value)) {
-    return false;
-  }
-  return TextOf(data.isolate(), value.As<v8::Object>()->GetConstructorName()) != "Object";
-}
-
-}  // namespace
 
 std::optional<binding::PlainJSValue> JSCompanion::CallForValue(
     std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   if (!kept_.data().runs_scripts()) return std::nullopt;
   const IsolateScope scope(kept_.data());
   v8::Local<v8::Value> value;
-  if (!JSCall(kept_.data(), Get(), ReceiverFor(self), arguments).ToLocal(&value)) {
-    return std::nullopt;
-  }
-  if (IsByTheWay(kept_.data(), value)) return binding::PlainJSValue();
+  if (!CallInScope(arguments, self).ToLocal(&value)) return std::nullopt;
   return ToPlain(kept_.data(), value);
 }
 

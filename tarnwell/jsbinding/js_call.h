@@ -39,13 +39,15 @@ class JSCompanion final : public binding::ScriptFunction {
   IsolateData& data() const { return kept_.data(); }
   v8::Local<v8::Value> Get() const { return kept_.Get(); }
 
+  // Within an IsolateScope: what the function returns, as it is.
+  v8::MaybeLocal<v8::Value> CallInScope(std::initializer_list<binding::PlainJSValue> arguments,
+                                        This self) const;
+
   void Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const override;
   std::optional<binding::PlainJSValue> CallForValue(
       std::initializer_list<binding::PlainJSValue> arguments, This self) const override;
 
  private:
-  v8::Local<v8::Value> ReceiverFor(This self) const;
-
   const KeptValue kept_;
 };
 

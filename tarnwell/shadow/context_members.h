@@ -31,7 +31,7 @@ void FinishStyleSheetsCompilation(ContextBinding& self);
 // --- context_queries.cc ---
 
 void GetNodeFromPoint(ContextBinding& self, double x, double y, const ScriptFunctionPtr& callback);
-void GetComputedStyle(ContextBinding& self, ScriptCall& call);
+void GetComputedStyle(ContextBinding& self, ShadowNode* node, const UnreadArgument& callback);
 void LoadFontFace(ContextBinding& self, const std::string& family, const std::string& source,
                   int32_t request);
 

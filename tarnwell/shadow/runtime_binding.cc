@@ -210,8 +210,8 @@ constexpr ScriptMember kMembers[] = {
     Method<&Register<RuntimeCallback::kPerformance>>("registerPerformanceCallback"),
     Method<&Register<RuntimeCallback::kNavigateBackIntercept>>(
         "registerNavigateBackInterceptCallback"),
-    Method<[](RuntimeBinding& self, ScriptCall& call) {
-      return self.AddValue(call.FunctionFor(self, 0));
+    Method<[](RuntimeBinding& self, const UnreadArgument& value) {
+      return self.AddValue(value.KeepFor(self));
     }>("registerJsValue", 1, "Failed to execute registerJsValue : 1 argument required", 1),
     Method<[](RuntimeBinding& self, uint32_t id) { self.RemoveValue(id); }>(
         "unRegisterJsValue", 1, "Failed to execute unRegisterJsValue : 1 argument required", 1),

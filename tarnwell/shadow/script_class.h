@@ -66,6 +66,19 @@ enum class ValueKind : uint8_t {
   kOther,
 };
 
+class ScriptCall;
+
+// An argument that nobody has read: for members that need less of it than a copy of all that it leads
+// to, or that keep it for somebody else than the receiver.
+struct UnreadArgument {
+  ScriptCall* call;
+  int index;
+
+  ValueKind Kind() const;
+  // Whatever it is, for as long as the owner wants it, and no longer than the owner lives.
+  ScriptFunctionPtr KeepFor(qp::BindingBase& owner) const;
+};
+
 // A dynamic_cast that is quick for the class that it has met last: a script's next call is mostly
 // for another object of the same kind.
 template <typename T>
@@ -97,13 +110,11 @@ class ScriptCall {
   virtual void Read(int index, PlainJSValue& value) = 0;
   // Kept by the receiver, or by whatever `new` makes. Null if there is no such argument.
   virtual void Read(int index, ScriptFunctionPtr& value) = 0;
+  virtual ScriptFunctionPtr KeepFor(qp::BindingBase& owner, int index) = 0;
   virtual void Read(int index, qp::BindingBase*& value) = 0;
 
   virtual void Return(const PlainJSValue& value) = 0;
   virtual void Return(const ScriptFunctionPtr& value) = 0;  // The kept value itself.
-
-  // Kept by this object in place of the receiver.
-  virtual ScriptFunctionPtr FunctionFor(qp::BindingBase& owner, int index) = 0;
 
   template <typename T>
   T Argument(int index) {
@@ -116,6 +127,8 @@ class ScriptCall {
       return CastTo<std::remove_pointer_t<T>>(object);
     } else if constexpr (std::is_same_v<T, base::AtomString>) {
       return base::AtomString::FromUtf8(Argument<std::string>(index));
+    } else if constexpr (std::is_same_v<T, UnreadArgument>) {
+      return {this, index};
     } else {
       T value{};
       Read(index, value);
@@ -126,6 +139,11 @@ class ScriptCall {
  protected:
   ~ScriptCall() = default;
 };
+
+inline ValueKind UnreadArgument::Kind() const { return call->Kind(index); }
+inline ScriptFunctionPtr UnreadArgument::KeepFor(qp::BindingBase& owner) const {
+  return call->KeepFor(owner, index);
+}
 
 // Members that need more than their arguments take the call itself: R (T&, ScriptCall&).
 template <auto function, typename Result, typename T, typename... Args>

@@ -43,20 +43,20 @@ DevtoolsShell::DevtoolsShell(v8::Isolate* isolate, uv_loop_t* loop)
   });
 }
 
-std::optional<PlainJSValue> DevtoolsShell::CallHost(
+// Short functions return whatever their last call gave them, which may lead to half of the process:
+// nobody looks at more than bytes.
+std::optional<std::shared_ptr<const BufferWrap>> DevtoolsShell::CallHost(
     HostCallback callback, const std::optional<PlainJSValue>& argument) const {
   const binding::ScriptFunctionPtr function = callbacks_[static_cast<size_t>(callback)];
   if (!function) return std::nullopt;
   const auto& companion = static_cast<const qp::JSCompanion&>(*function);
-  qp::IsolateData& data = companion.data();
-  if (!data.runs_scripts()) return std::nullopt;
-  const qp::IsolateScope scope(data);
-  const v8::Local<v8::Value> global = data.context()->Global();
-  const auto answer = argument ? qp::JSCall(data, companion.Get(), global, {*argument})
-                               : qp::JSCall(data, companion.Get(), global, {});
+  const qp::IsolateScope scope(companion.data());
+  constexpr auto kGlobal = binding::ScriptFunction::This::kGlobal;
+  const auto answer = argument ? companion.CallInScope({*argument}, kGlobal)
+                               : companion.CallInScope({}, kGlobal);
   v8::Local<v8::Value> value;
   if (!answer.ToLocal(&value)) return std::nullopt;
-  return qp::GetBytes(value);  // All that anybody asks for.
+  return qp::GetBytes(value);
 }
 
 // --- Windows ---

@@ -47,10 +47,8 @@ std::shared_ptr<const BufferWrap> EmbedderDevtools::LoadResource(const std::stri
   auto bytes = std::make_shared<std::shared_ptr<const BufferWrap>>();
   const bool has_run = base::HostThreadWait::Run([this, path, bytes] {
     if (ended_) return;
-    const auto value =
-        call_host_(HostCallback::kLoadResource, PlainJSValue::Object{{"path", path}});
-    if (!value) return;
-    if (const auto* buffer = value->As<PlainJSValue::Bytes>()) *bytes = *buffer;
+    *bytes = call_host_(HostCallback::kLoadResource, PlainJSValue::Object{{"path", path}})
+                 .value_or(nullptr);
   });
   return has_run ? *bytes : nullptr;
 }

@@ -36,8 +36,9 @@ enum class HostCallback : uint8_t {
 // given. Any thread, if nothing else is told.
 class EmbedderDevtools final : public EmbedderDelegate {
  public:
-  // Scripts' thread: calls a function of the host's script. Empty if there is none, or it throws.
-  using CallHost = std::function<std::optional<binding::PlainJSValue>(
+  // Scripts' thread: calls a function of the host's script. Empty if there is none, or it throws;
+  // else the bytes that it returns, null if it is anything else.
+  using CallHost = std::function<std::optional<std::shared_ptr<const BufferWrap>>(
       HostCallback callback, const std::optional<binding::PlainJSValue>& argument)>;
 
   EmbedderDevtools(uv_loop_t* loop, CallHost call_host, std::function<bool(int32_t)> has_window)

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string>
-#include <tuple>
 #include <utility>
 
 #include "tarnwell/base/logging.h"
@@ -22,6 +21,7 @@ using binding::Method;
 using binding::ScriptCall;
 using binding::ScriptError;
 using binding::ScriptMember;
+using binding::UnreadArgument;
 using binding::ValueKind;
 
 // --- Callbacks ---
@@ -85,17 +85,15 @@ void SetSafeAreaEdgeInsets(DevtoolsShell& shell, double left, double top, double
 
 // --- Answers ---
 
-// Nothing else of what the host gives is looked at: an answer or a page leads to half of the
-// process.
-void NotifyResourceLoad(DevtoolsShell& shell, ScriptCall& call) {
-  const auto request_id = call.Argument<int32_t>(0);
-  shell.embedder().NotifyResourceLoad(request_id, qp::GetBytes(qp::V8Arguments(call)[1]));
+void NotifyResourceLoad(DevtoolsShell& shell, int32_t request_id, const UnreadArgument& data) {
+  shell.embedder().NotifyResourceLoad(request_id, qp::GetBytes(qp::ValueOf(data)));
 }
 
-void NotifyHttpRequestComplete(DevtoolsShell& shell, ScriptCall& call) {
-  const auto request_id = call.Argument<int32_t>(0);
-  for (const int code : {1, 2}) std::ignore = call.Argument<int32_t>(code);
-  shell.embedder().NotifyHttpRequestComplete(request_id, qp::GetBytes(qp::V8Arguments(call)[4]));
+// Hosts pass their own response along as the fourth one, which leads to half of the process.
+void NotifyHttpRequestComplete(DevtoolsShell& shell, int32_t request_id, int32_t /*second*/,
+                               int32_t /*first*/, const UnreadArgument&,
+                               const UnreadArgument& body) {
+  shell.embedder().NotifyHttpRequestComplete(request_id, qp::GetBytes(qp::ValueOf(body)));
 }
 
 // --- Input ---
@@ -143,23 +141,19 @@ RuntimeDelegate& RuntimeOf(DevtoolsShell& shell, const char* method) {
   return *runtime;
 }
 
-std::shared_ptr<PageConfig> GetPageConfig(ScriptCall& call, int index) {
+// Reads that one property: the object may lead to the page, or inherit its colour.
+std::shared_ptr<PageConfig> GetPageConfig(const UnreadArgument& options) {
   auto config = std::make_shared<PageConfig>();
-  const auto& arguments = qp::V8Arguments(call);
-  v8::Isolate* isolate = arguments.GetIsolate();
-  const v8::Local<v8::Context> context = isolate->GetCurrentContext();
-  if (!arguments[index]->IsObject()) return config;
+  const v8::Local<v8::Value> object = qp::ValueOf(options);
+  if (!object->IsObject()) return config;
+  v8::Isolate* isolate = v8::Isolate::GetCurrent();
   v8::Local<v8::Value> color;
-  if (!arguments[index]
-           .As<v8::Object>()
-           ->Get(context, qp::FromUtf8(isolate, "backgroundColorContent"))
+  if (!object.As<v8::Object>()
+           ->Get(isolate->GetCurrentContext(), qp::FromUtf8(isolate, "backgroundColorContent"))
            .ToLocal(&color)) {
     throw ScriptError{};
   }
-  if (color->IsNullOrUndefined()) return config;
-  v8::Local<v8::String> text;
-  if (!color->ToString(context).ToLocal(&text)) throw ScriptError{};
-  config->background = css::ParseColor(qp::ToUtf8(isolate, text));
+  if (!color->IsNullOrUndefined()) config->background = css::ParseColor(qp::ToText(isolate, color));
   return config;
 }
 
@@ -181,10 +175,9 @@ struct Name {
 };
 
 template <Notify notify, Name name>
-void NotifyWithTask(DevtoolsShell& shell, ScriptCall& call) {
-  const auto window_id = call.Argument<int32_t>(0), page_id = call.Argument<int32_t>(1),
-             task_id = call.Argument<int32_t>(2);
-  auto config = GetPageConfig(call, 3);
+void NotifyWithTask(DevtoolsShell& shell, int32_t window_id, int32_t page_id, int32_t task_id,
+                    const UnreadArgument& options) {
+  auto config = GetPageConfig(options);
   RuntimeDelegate& runtime = RuntimeOf(shell, name.value);
   TARNWELL_LOG(kInfo) << "call " << name.value << " window_id=" << window_id
                       << ", page_id=" << page_id << ", task_id=" << task_id << "\n";
@@ -192,9 +185,9 @@ void NotifyWithTask(DevtoolsShell& shell, ScriptCall& call) {
 }
 
 template <Notify notify, Name name>
-void NotifyPage(DevtoolsShell& shell, ScriptCall& call) {
-  const auto window_id = call.Argument<int32_t>(0), page_id = call.Argument<int32_t>(1);
-  auto config = GetPageConfig(call, 2);
+void NotifyPage(DevtoolsShell& shell, int32_t window_id, int32_t page_id,
+                const UnreadArgument& options) {
+  auto config = GetPageConfig(options);
   RuntimeDelegate& runtime = RuntimeOf(shell, name.value);
   TARNWELL_LOG(kInfo) << "call " << name.value << " window_id=" << window_id
                       << ", page_id=" << page_id << "\n";

@@ -65,6 +65,32 @@ test('what scripts drop goes', async () => {
   ok(more < 30e6, `${more / 1e6} MB more`);
 });
 
+// An answer that never comes keeps nobody.
+test('elements that go before they are laid out take their questions along', async () => {
+  const { ctx, root } = await page();
+  let gone = 0;
+  const registry = new FinalizationRegistry(() => ++gone);
+  await (async () => {
+    const rows = Array.from({ length: 100 }, () => el('view'));
+    await frame();
+    for (const row of rows) {
+      registry.register(row);
+      ctx.getComputedStyle(row, () => row);
+      root.removeChild(row);
+    }
+  })();
+  await frame();
+  await collect();
+  eq(gone, 100);
+});
+
+test('pages that come and go at once take no room', { skip: process.env.ASAN_OPTIONS }, () => {
+  const before = process.memoryUsage().rss;
+  for (let id = 1; id <= 1000; ++id) new TarnwellGlobal.PageContext(10000 + id, 1);
+  const more = process.memoryUsage().rss - before;
+  ok(more < 250e6, `${more / 1e6} MB more`);
+});
+
 test('pictures of a page that is dropped are still painted', async () => {
   const photo = path.join(__dirname, '../../../tests/pages/half.png');
   const src = `data:image/png;base64,${fs.readFileSync(photo).toString('base64')}`;

@@ -173,7 +173,8 @@ test('names and options', () => {
   const id = runtime.registerJsValue(value);
   eq(runtime.getJsValueById(id) === value, true);
   runtime.unRegisterJsValue(id);
-  eq([runtime.getJsValueById(id), runtime.registerJsValue(0)], [undefined, id + 1]);
+  eq([runtime.getJsValueById(id), runtime.registerJsValue(null)], [undefined, id + 1]);
+  eq(runtime.getJsValueById(id + 1), null);
 
   page.frameworkType = 258;
   eq([page.frameworkType, page.createElement('input', 'x').constructor.name, page.createElement('?', 'x').constructor.name],

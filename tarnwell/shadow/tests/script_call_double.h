@@ -25,9 +25,6 @@ class ScriptCallDouble final : public ScriptCall {
   }
   qp::BindingBase* receiver() const override { return receiver_; }
   Runtime* runtime() const override { return nullptr; }
-  ScriptFunctionPtr FunctionFor(qp::BindingBase& /*owner*/, int /*index*/) override {
-    return function;
-  }
 
   void Read(int index, bool& value) override { value = At(index).ToBoolean(); }
   void Read(int index, int32_t& value) override { ReadInteger(index, value); }
@@ -39,6 +36,7 @@ class ScriptCallDouble final : public ScriptCall {
   }
   void Read(int index, PlainJSValue& value) override { value = At(index); }
   void Read(int /*index*/, ScriptFunctionPtr& value) override { value = function; }
+  ScriptFunctionPtr KeepFor(qp::BindingBase&, int /*index*/) override { return function; }
   void Read(int index, qp::BindingBase*& value) override {
     const PlainJSValue::Native* object = At(index).As<PlainJSValue::Native>();
     value = object ? object->get() : nullptr;
