@@ -26,8 +26,8 @@ struct FlutterDesktopWindow {
   base::RefPtr<EventLoopProxy> proxy;
   FlutterEngine engine = nullptr;
   double pixel_ratio_override = 0;
-  double pixels_per_coordinate =
-      1;  // asking costs the display's answer, for each event of a finger
+  // Known by then, for a question waits for the display server, and fingers move all the time.
+  double pixels_per_screen_coordinate = 1;
   bool will_send_metrics = false;
   bool is_pointer_added = false;
   bool is_visible = false;
@@ -123,12 +123,12 @@ double PixelsPerScreenCoordinate(GLFWwindow* window) {
 
 void SendMetrics(FlutterDesktopWindow* window) {
   window->will_send_metrics = false;
-  window->pixels_per_coordinate = PixelsPerScreenCoordinate(window->glfw);
+  window->pixels_per_screen_coordinate = PixelsPerScreenCoordinate(window->glfw);
   int width = 0, height = 0;
   glfwGetFramebufferSize(window->glfw, &width, &height);
   double ratio = window->pixel_ratio_override;
   if (ratio <= 0) {
-    ratio = PixelsPerScreenCoordinate(window->glfw) * ScreenCoordinatesPerInch() / 160;
+    ratio = window->pixels_per_screen_coordinate * ScreenCoordinatesPerInch() / 160;
     ratio = std::max(ratio, 1.0);
   }
   FlutterEngineSendWindowMetricsEvent(window->engine, {.device_pixel_ratio = ratio,
@@ -257,7 +257,7 @@ FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
   if (!glfw) return nullptr;
   auto* window = new FlutterDesktopWindow;
   window->glfw = glfw;
-  window->pixels_per_coordinate = PixelsPerScreenCoordinate(glfw);
+  window->pixels_per_screen_coordinate = PixelsPerScreenCoordinate(glfw);
   window->proxy = base::MakeRefCounted<EventLoopProxy>(event_loop_proxy);
   window->is_visible = !window_properties.hide_window;
   *proxy = window->proxy.get();
@@ -355,7 +355,7 @@ uint8_t* FlutterDesktopReadPixelsOnWindow(FlutterDesktopWindow* window) {
 namespace {
 
 void SendPointer(FlutterDesktopWindow* window, ::ui::PointerData event) {
-  const double scale = window->pixels_per_coordinate;
+  const double scale = window->pixels_per_screen_coordinate;
   event.time_micros = base::TimePoint::Now().nanoseconds() / 1000;
   for (double* length : {&event.x, &event.y, &event.scroll_delta_x, &event.scroll_delta_y}) {
     *length *= scale;
