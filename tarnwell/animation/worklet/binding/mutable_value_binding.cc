@@ -143,6 +143,7 @@ const binding::ScriptClass RemoteObjectBinding::kClass{
           object ? *object : base::RefPtr<const FrozenObject>(base::MakeRefCounted<FrozenObject>());
       remote->has_host_function = source->has_host_function;
       remote->levels = source->levels;
+      remote->size = source->size;
       return base::MakeRefCounted<RemoteObjectBinding>(std::move(remote));
     }};
 

@@ -34,16 +34,19 @@ base::RefPtr<ShareableValue> Make(ValueType type, T value) {
 struct Contents {
   bool has_host_function = false;
   int levels = 1;
+  uint32_t size = 0;
 
   void Add(const ShareableValue& member) {
     has_host_function |= member.has_host_function;
     levels = std::max(levels, member.levels + 1);
+    size = std::min(size + member.size, ShareableValue::kMaxSize);
   }
   template <typename T>
   SharedValue Make(ValueType type, T value) const {
     auto result = tarnwell::Make(type, std::move(value));
     result->has_host_function = has_host_function;
     result->levels = levels;
+    result->size = std::min(result->size + size, ShareableValue::kMaxSize);
     return result;
   }
 };
@@ -116,7 +119,11 @@ struct WorkletBridge::Adapter {
     if (value->IsString() || value->IsStringObject()) {
       v8::Local<v8::String> text;
       if (!value->ToString(context).ToLocal(&text)) throw binding::ScriptError{};
-      return Make(ValueType::kString, qp::ToUtf8(isolate, text));
+      std::string bytes = qp::ToUtf8(isolate, text);
+      const auto size = static_cast<uint32_t>(bytes.size());  // V8 has no text of 1 GB.
+      auto result = Make(ValueType::kString, std::move(bytes));
+      result->size = std::min(result->size + size, ShareableValue::kMaxSize);
+      return result;
     }
     if (!value->IsObject()) return base::MakeRefCounted<ShareableValue>();
 

@@ -124,10 +124,13 @@ v8::Local<v8::Function> NewFunction(WorkletBridge& bridge, v8::FunctionCallback 
 }  // namespace
 
 v8::Local<v8::Function> FunctionOfWorklet(WorkletBridge& bridge, const SharedValue& worklet) {
+  const auto behind = base::MakeRefCounted<FrozenObjectBinding>(worklet);
+  // To the collector it is a small function, whatever it has captured.
+  behind->AdjustAmountOfExternalAllocatedMemory(static_cast<int32_t>(worklet->size));
   return NewFunction(bridge,
                      bridge.is_ui() ? Guarded<CreateWorkletFunctionFromWorklet>
                                     : Guarded<CreateHostFuncionFromWorklet>,
-                     bridge.data().ObjectOf(*base::MakeRefCounted<FrozenObjectBinding>(worklet)));
+                     bridge.data().ObjectOf(*behind));
 }
 
 v8::Local<v8::Function> FunctionOfHost(WorkletBridge& bridge, const SharedValue& function) {

@@ -51,6 +51,9 @@ struct ShareableValue : base::RefCountedThreadSafe<ShareableValue> {
       value{};
   bool has_host_function = false;  // Is or contains one.
   int levels = 0;                  // Of lists and objects; 0: neither.
+  static constexpr uint32_t kMaxSize = 1 << 28;
+  // Bytes, with all that it leads to. What occurs twice counts twice, so there is an end to it.
+  uint32_t size = sizeof(ShareableValue);
 
   template <typename T>
   const T& As() const {
