@@ -80,6 +80,28 @@ WindowRef Runtime::GetOrCreateWindow(int32_t id) {
   return context.Ref();
 }
 
+WindowRef Runtime::WindowForPage(int32_t id) {
+  std::vector<WindowContext> forgotten;  // They end on their own thread, and without the lock.
+  {
+    std::lock_guard lock(windows_mutex_);
+    for (auto entry = windows_.begin(); entry != windows_.end();) {
+      auto& [known, context] = *entry;
+      const bool is_held = context.data.use_count() > 2;  // By others than this and the window.
+      if (context.is_ready || is_held || delegate_->HasWindow(known)) {
+        ++entry;
+      } else {
+        forgotten.push_back(std::move(context));
+        entry = windows_.erase(entry);
+      }
+    }
+  }
+  if (!forgotten.empty()) {
+    task_runners_.ui->PostTask(
+        [forgotten = std::make_shared<std::vector<WindowContext>>(std::move(forgotten))] {});
+  }
+  return GetOrCreateWindow(id);
+}
+
 void Runtime::NotifyWindowReady(int32_t window_id) {
   TARNWELL_CHECK(task_runners_.ui->RunsTasksOnCurrentThread());
   delegate_->NotifyWindowReady(window_id);

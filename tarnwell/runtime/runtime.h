@@ -57,6 +57,9 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
 
   WindowRef GetWindow(int32_t id) const;  // Any thread; empty if there is none.
   WindowRef GetOrCreateWindow(int32_t id);
+  // Scripts' thread. A page may be made ahead of its window, or for one that never comes: that one
+  // is remembered as long as somebody holds it.
+  WindowRef WindowForPage(int32_t id);
   std::shared_ptr<HttpClient> GetHttpClient();  // Any thread.
 
   // Any thread.

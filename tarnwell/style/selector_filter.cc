@@ -9,8 +9,6 @@ namespace tarnwell {
 
 namespace {
 
-constexpr size_t kCounters = 1 << 16;
-
 // Of the compounds for which `counts` says yes, from the right.
 SelectorFilter::Identifiers CollectHashes(const Selector& selector, auto counts) {
   using Kind = SelectorFilter::Kind;
@@ -52,20 +50,23 @@ SelectorFilter::Identifiers SelectorFilter::CollectAncestorHashes(const Selector
   });
 }
 
-SelectorFilter::SelectorFilter() : counters_(kCounters) {}
+SelectorFilter::SelectorFilter() : counters_(kMemory) {}
 
-void SelectorFilter::Add(Kind kind, const base::AtomString& name) {
+// One that has reached its end stays there, for it doesn't know any more how many there are.
+void SelectorFilter::ForEachCounter(Kind kind, const base::AtomString& name, auto change) {
   if (name.IsEmpty()) return;
   const uint32_t hash = IdentifierHash(kind, name);
-  ++counters_[hash & 0xFFFF];
-  ++counters_[hash >> 16];
+  for (const uint32_t index : {hash & 0xFFFF, hash >> 16}) {
+    if (counters_[index] < UINT8_MAX) change(counters_[index]);
+  }
+}
+
+void SelectorFilter::Add(Kind kind, const base::AtomString& name) {
+  ForEachCounter(kind, name, [](uint8_t& counter) { ++counter; });
 }
 
 void SelectorFilter::Remove(Kind kind, const base::AtomString& name) {
-  if (name.IsEmpty()) return;
-  const uint32_t hash = IdentifierHash(kind, name);
-  --counters_[hash & 0xFFFF];
-  --counters_[hash >> 16];
+  ForEachCounter(kind, name, [](uint8_t& counter) { --counter; });
 }
 
 void AncestorFilter::MoveBelow(const ShadowNode* parent) {

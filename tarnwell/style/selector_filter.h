@@ -24,6 +24,7 @@ class SelectorFilter {
   // The same for the ancestors of a node that it matches.
   static Identifiers CollectAncestorHashes(const Selector& selector);
 
+  static constexpr size_t kMemory = 1 << 16;  // Bytes; a page has two filters.
   SelectorFilter();
 
   static uint32_t IdentifierHash(Kind kind, const base::AtomString& name) {
@@ -43,7 +44,9 @@ class SelectorFilter {
   }
 
  private:
-  std::vector<uint32_t> counters_;
+  void ForEachCounter(Kind kind, const base::AtomString& name, auto change);
+
+  std::vector<uint8_t> counters_;
 };
 
 // The names of a node's ancestors while a pass walks through the document.

@@ -276,6 +276,22 @@ TEST_F(WindowTest, IsDestroyedAsSoonAsItCanBe) {
   EXPECT_EQ(TakeLog(), Lines{"WindowReady 1"});
 }
 
+// Those from 100 on are none of the host's.
+TEST_F(WindowTest, IsRememberedForPagesThatComeAheadOfIt) {
+  OnScripts([&] {
+    const auto is_known = [&](int32_t id) { return !runtime()->GetWindow(id).window.expired(); };
+    WindowRef held = runtime()->WindowForPage(100);
+    for (int32_t id = 101; id < 110; ++id) runtime()->WindowForPage(id);
+    EXPECT_TRUE(is_known(100) && is_known(109));
+    EXPECT_FALSE(is_known(108));
+    held = {};
+    runtime()->WindowForPage(1);
+    EXPECT_FALSE(is_known(100));
+    runtime()->WindowForPage(2);
+    EXPECT_TRUE(is_known(1));  // It is on its way.
+  });
+}
+
 // The first page waits for its images, but not when another page comes.
 TEST_F(WindowTest, PagesThatWaitForImagesKeepTheirOrder) {
   OpenWindow();
