@@ -373,7 +373,8 @@ void AttachPage(const PageAttachment& attachment) {
     auto* root = dynamic_cast<RenderObject*>(vm::NativeObjectOf(vm::ValueOf(handle)));
     if (root && !root->parent()) roots.push_back(root);
   }
-  Pages().Attach(attachment, roots);
+  if (!attachment.is_there) return Pages().Attach(attachment, roots);
+  if (Page* page = Pages().Find(attachment.page_id)) page->SetChildren(roots);
 }
 
 }  // namespace

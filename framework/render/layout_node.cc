@@ -255,7 +255,7 @@ void RenderLayoutNode::SetVisible(bool visible) {
 NativeRect RenderLayoutNode::BoundingClientRect() {
   if (!attached()) AskForLateRow(window().pages(), *this);
   window().LayOut();
-  if (!attached()) return {};  // It was removed.
+  if (!IsIn(window().pages())) return {};  // It was removed.
   // What isn't displayed keeps its last size. Pages that are covered keep their elements' boxes.
   for (const RenderObject* object = this; object; object = object->parent()) {
     if (object->IsGone() && !dynamic_cast<const Page*>(object)) return {};

@@ -294,6 +294,7 @@ struct PageAttachment {
   const PageConfig* page_config;  // Null if there is none.
   ObjectOrNull host;
   Object page;
+  bool is_there = false;  // It only gets these two in place of what it shows.
 };
 struct RuntimeInfo {
   std::string texts[4]{};

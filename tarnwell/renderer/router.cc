@@ -126,6 +126,17 @@ uint32_t Router::Push(PushedPage page) {
   return number;
 }
 
+void Router::Update(const PushedPage& page) {
+  {
+    std::lock_guard lock(mutex_);
+    const auto routes = routes_.find(page.window_id);
+    if (routes == routes_.end()) return;
+    const auto pushed = routes->second.pushed_pages.find(page.id);
+    if (pushed == routes->second.pushed_pages.end() || pushed->second != page.number) return;
+  }
+  FindWindow(page.window_id).RunInIsolate([page](Window& window) { window.UpdatePage(page); });
+}
+
 // Contexts go when the collector finds them, maybe long after the next page with this id has come.
 void Router::ForgetPage(int32_t page_id, int32_t window_id, uint32_t number) {
   {
@@ -196,7 +207,8 @@ void Router::OnRouteDone(uint32_t callback_id) {
 void Router::OnNavigateBackDoneByGesture(int32_t window_id, int32_t page_id) {
   {
     std::lock_guard lock(mutex_);
-    routes_[window_id].SetAnimating(false);
+    const auto routes = routes_.find(window_id);  // None: the window has gone meanwhile.
+    if (routes != routes_.end()) routes->second.SetAnimating(false);
   }
   if (const auto runtime = runtime_.Lock())
     runtime->delegate()->NavigateBackDone(window_id, page_id);
@@ -206,7 +218,9 @@ void Router::OnNavigateBackDoneByGesture(int32_t window_id, int32_t page_id) {
 void Router::OnNotAttached(const RouteEvent& event) {
   RouteEvent dropped;  // Goes when the lock has gone.
   std::lock_guard lock(mutex_);
-  Routes& routes = routes_[event.window_id];
+  const auto window = routes_.find(event.window_id);
+  if (window == routes_.end()) return;
+  Routes& routes = window->second;
   const auto found =
       std::ranges::find(routes.done_events, event.callback_id, &RouteEvent::callback_id);
   if (found != routes.done_events.end()) {

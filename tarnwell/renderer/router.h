@@ -57,6 +57,8 @@ class Router {
   // --- Pages ---
 
   uint32_t Push(PushedPage page);  // Answers its number.
+  // It has other roots now.
+  void Update(const PushedPage& page);
   // Its context has gone: so do these functions. 0: it never started.
   void ForgetPage(int32_t page_id, int32_t window_id, uint32_t number);
   int32_t GetWindowIdByPage(int32_t page_id) const;  // -1: not known.

@@ -144,6 +144,25 @@ void Window::Attach(const RouteEvent& event, const PushedPage& page) {
   if (page.on_attached) page.on_attached();
 }
 
+void Window::UpdatePage(const PushedPage& page) {
+  AttachWaitingPage();
+  for (auto& [number, take_down] : take_down_pages_) {
+    if (number == page.number) take_down = page.take_down;
+  }
+  const Object root = MountedObject(page.page);
+  const Object host = MountedObject(page.host);
+  if (!root) return;
+  data_->slots.Call<Slot::kAttachPage>(PageAttachment{.callback_id = 0,
+                                                      .open_type = RouteType::kNavigateTo,
+                                                      .page_id = page.id,
+                                                      .is_tab = page.is_tab,
+                                                      .route_config = page.route_config,
+                                                      .page_config = nullptr,
+                                                      .host = host ? host : Dart_Null_DL(),
+                                                      .page = root,
+                                                      .is_there = true});
+}
+
 void Window::ForgetPage(uint32_t number) {
   std::erase_if(take_down_pages_, [number](const auto& page) { return page.first == number; });
 }

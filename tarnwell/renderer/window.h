@@ -50,6 +50,7 @@ class Window : public std::enable_shared_from_this<Window> {
   // --- Pages and bars ---
 
   void AttachPageWidget(const RouteEvent& event, const PushedPage& page);  // By the router.
+  void UpdatePage(const PushedPage& page);  // It has other roots now.
   void ForgetPage(uint32_t number);
   enum class Bar : uint8_t { kApp, kTab };
   void AttachBar(Bar bar, PushedPage content);  // In place of the one before.

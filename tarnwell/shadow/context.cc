@@ -10,6 +10,7 @@
 #include "tarnwell/shadow/components/text_shadow_node.h"
 #include "tarnwell/shadow/context_members.h"
 #include "tarnwell/shadow/node_factory.h"
+#include "tarnwell/style/selector_filter.h"
 
 namespace tarnwell::binding {
 
@@ -40,9 +41,9 @@ ContextBinding::ContextBinding(Kind kind, ScriptCall& call)
     : kind_(kind),
       window_id_(call.Argument<int32_t>(1)),
       runtime_(RuntimeOf(call).GetWeakPtr()),
-      window_(RuntimeOf(call).GetOrCreateWindow(window_id_)),
+      window_(RuntimeOf(call).WindowForPage(window_id_)),
       document_(RuntimeOf(call), window_, FlagsOf(call)) {
-  AdjustAmountOfExternalAllocatedMemory(512 << 10);  // The counters of its selector filters.
+  AdjustAmountOfExternalAllocatedMemory(2 * SelectorFilter::kMemory);
 }
 
 namespace {
@@ -79,9 +80,10 @@ void Attach(ContextBinding& self, ScriptCall& call) {
   self.root = call.Argument<ScriptFunctionPtr>(0);
   if (call.count() > 2) return;
   if (call.count() == 2) self.host = call.Argument<ScriptFunctionPtr>(1);
-  self.document().tree().SetRoot(
+  const bool has_new_roots = self.document().tree().SetRoot(
       base::RefPtr(call.Argument<ShadowNode*>(0)),
       base::RefPtr(call.count() == 2 ? call.Argument<ShadowNode*>(1) : nullptr), self.is_bar());
+  if (has_new_roots) self.ShowNewRoots();
 }
 
 // Calls the script once, on its thread, whoever tells it how often.

@@ -24,9 +24,12 @@ class ContextBinding : public qp::BindingBase {
 
   // `on_rendered` is called on the UI thread, once the window shows it; never, if it doesn't.
   virtual void StartRender(base::Closure on_rendered) = 0;
+  // It shows it already, but the document has got other roots.
+  virtual void ShowNewRoots() = 0;
   virtual int64_t GetContextId() const = 0;
 
   Document& document() { return document_; }
+  const Document& document() const { return document_; }
   const WindowRef& window() const { return window_; }
   int32_t window_id() const { return window_id_; }
   const base::WeakPtr<Runtime>& runtime() const { return runtime_; }

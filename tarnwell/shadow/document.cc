@@ -114,6 +114,11 @@ void Document::StartRender(base::Closure on_started) {
   });
 }
 
+void Document::RunWhenShown(base::Closure task) {
+  tree_->AddRenderCompletionTask(
+      [scheduler = scheduler_, task = std::move(task)] { scheduler->PostUITask(task); });
+}
+
 Document::RootWidgets Document::root_widgets() const {
   const auto chain_of = [](ShadowNode* node) {
     return node ? base::RefPtr(&node->widgets()) : nullptr;

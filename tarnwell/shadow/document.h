@@ -50,6 +50,9 @@ class Document {
   // Its functions `page`, `host` and `take_down`.
   void FillPage(PushedPage& page) const;
 
+  // Behind the next update, when the widgets show it. UI thread.
+  void RunWhenShown(base::Closure task);
+
  private:
   struct Link;  // Lets other threads find the way back as long as the document lives.
 

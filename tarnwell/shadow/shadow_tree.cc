@@ -65,14 +65,14 @@ void ShadowTree::DisconnectTopNode() {
   if (top && top->IsConnectedTo(*this)) top->DisconnectFromShadowTree();
 }
 
-void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
+bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
                          bool pointer_events_none) {
   if (render_started_ && root_container_ && outer_root_ == outer_root) {
     // This very container is what the window shows.
     if (page_root_) root_container_->RemoveChild(*page_root_);
     page_root_ = std::move(page_root);
     if (page_root_) PutPageIntoContainer();
-    return;
+    return false;
   }
   DisconnectTopNode();
   if (root_container_ && root_container_->parent_node()) {
@@ -85,19 +85,22 @@ void ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
   if (pointer_events_none) {
     root_container_->SetInlineStyle(base::String::FromUtf8("pointer-events: none;"));
   }
-  if (outer_root_) {
-    root_container_->UpdateInlineStyle(base::String::FromUtf8("width: 100%;height: 100%;"));
-  }
+  // As the window does where there is nothing around it.
+  if (outer_root_) root_container_->UpdateInlineStyle(*FullSize(), true);
   // In the place of the page, or last.
   if (outer_root_ && !outer_root_->InsertBefore(*root_container_, page_root_.get())) {
     outer_root_->AppendChild(*root_container_);
   }
   if (page_root_) PutPageIntoContainer();
 
-  if (render_started_) {
-    TopNode()->ConnectToShadowTree();
-    MarkNeedsRecalcStyle();
-  }
+  if (!render_started_) return false;
+  TopNode()->ConnectToShadowTree();
+  MarkNeedsRecalcStyle();
+  return true;
+}
+
+base::RefPtr<const CSSStyleDeclaration> ShadowTree::FullSize() {
+  return style_engine_.ParseInlineStyle(base::String::FromUtf8("width: 100%;height: 100%;"));
 }
 
 void ShadowTree::PutPageIntoContainer() {
@@ -109,9 +112,7 @@ void ShadowTree::PutPageIntoContainer() {
     TARNWELL_LOG(kError) << "the root node of the page contains its outer root node";
     return;
   }
-  const auto full_size =
-      style_engine_.ParseInlineStyle(base::String::FromUtf8("width: 100%;height: 100%;"));
-  page_root_->UpdateInlineStyle(*full_size, true);
+  page_root_->UpdateInlineStyle(*FullSize(), true);
 }
 
 void ShadowTree::StartRender(const std::function<void()>& on_started) {

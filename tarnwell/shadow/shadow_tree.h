@@ -47,8 +47,8 @@ class ShadowTree final : public SchedulerClient {
   ~ShadowTree() override;
 
   // The page's element gets the size of the view. If it stands in an outer one, that one is shown
-  // with it.
-  void SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
+  // with it. True: the window shows something else by now, and has to be given the new roots.
+  bool SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
                bool pointer_events_none);
   ShadowNode* page_root() const { return page_root_.get(); }
   ShadowNode* outer_root() const { return outer_root_.get(); }
@@ -100,6 +100,7 @@ class ShadowTree final : public SchedulerClient {
   ShadowNode* TopNode() const;
   void DisconnectTopNode();
   void PutPageIntoContainer();
+  base::RefPtr<const CSSStyleDeclaration> FullSize();
   void FinishNodes();
   void FireRenderCompletionTasks();
 

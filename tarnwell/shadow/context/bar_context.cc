@@ -18,17 +18,22 @@ BarContext::~BarContext() {
   TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] delete " << script_class()->name << " " << id_;
 }
 
-void BarContext::StartRender(base::Closure on_rendered) {
-  document().StartRender([this, on_rendered = std::move(on_rendered)] {
-    PushedPage content{};
-    content.id = static_cast<int32_t>(id_);
-    document().FillPage(content);
-    content.on_attached = on_rendered;
-    window().RunInIsolate([bar = bar_, content = std::move(content)](Window& window) {
-      window.AttachBar(bar, content);
-    });
-  });
+base::Closure BarContext::Attachment(base::Closure on_attached) {
+  PushedPage content{};
+  content.id = static_cast<int32_t>(id_);
+  document().FillPage(content);
+  content.on_attached = std::move(on_attached);
+  return [window = window(), bar = bar_, content = std::move(content)] {
+    window.RunInIsolate([=](Window& window) { window.AttachBar(bar, content); });
+  };
 }
+
+void BarContext::StartRender(base::Closure on_rendered) {
+  document().StartRender(
+      [this, on_rendered = std::move(on_rendered)] { Attachment(on_rendered)(); });
+}
+
+void BarContext::ShowNewRoots() { document().RunWhenShown(Attachment(nullptr)); }
 
 namespace {
 

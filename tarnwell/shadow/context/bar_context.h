@@ -16,9 +16,13 @@ class BarContext final : public ContextBinding {
   }
 
   void StartRender(base::Closure on_rendered) override;
+  void ShowNewRoots() override;
   int64_t GetContextId() const override { return id_; }
 
  private:
+  // Hands it to the window.
+  base::Closure Attachment(base::Closure on_attached);
+
   const Window::Bar bar_;
   const int64_t id_;
 };

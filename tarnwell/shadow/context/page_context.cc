@@ -29,16 +29,29 @@ void PageContext::StartRender(base::Closure on_rendered) {
   document().StartRender([this, on_rendered = std::move(on_rendered)] {
     const auto runtime = this->runtime().Lock();
     if (!runtime) return;
-    PushedPage page{};
-    page.id = id_;
-    page.window_id = window_id();
-    page.is_tab = is_tab;
-    page.route_config = route_config_;
-    document().FillPage(page);
+    PushedPage page = Page();
     page.on_attached = on_rendered;
     number_ = runtime->router().Push(std::move(page));
     state_ = State::kPushed;
     for (auto& call : std::exchange(after_push_, {})) window().RunInIsolate(std::move(call));
+  });
+}
+
+PushedPage PageContext::Page() const {
+  PushedPage page{};
+  page.id = id_;
+  page.window_id = window_id();
+  page.number = number_;
+  page.is_tab = is_tab;
+  page.route_config = route_config_;
+  document().FillPage(page);
+  return page;
+}
+
+void PageContext::ShowNewRoots() {
+  if (state_ != State::kPushed) return;  // The push takes them along.
+  document().RunWhenShown([runtime = runtime(), page = Page()] {
+    if (const auto living = runtime.Lock()) living->router().Update(page);
   });
 }
 

@@ -18,6 +18,7 @@ class PageContext final : public ContextBinding {
 
   // Has the window show it, once the host wants it to.
   void StartRender(base::Closure on_rendered) override;
+  void ShowNewRoots() override;
   int64_t GetContextId() const override { return id_; }
 
   void AttachCustomRoute(ScriptCall& call);
@@ -29,6 +30,7 @@ class PageContext final : public ContextBinding {
  private:
   enum class State : uint8_t { kNew, kStarted, kPushed };
 
+  PushedPage Page() const;
   // The framework learns of the page first.
   void TellWhenPushed(std::function<void(Window&)> call);
 
