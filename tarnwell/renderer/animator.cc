@@ -36,7 +36,9 @@ base::Subscription Animator::AddFrameCallback(FrameCallback callback) {
 }
 
 void Animator::ScheduleIdleCallback(IdleCallback callback) {
-  if (callback) idle_callbacks_.push_back(std::move(callback));
+  if (!callback) return;
+  idle_callbacks_.push_back(std::move(callback));
+  ScheduleFrame();  // idle time comes with frames alone
 }
 
 void Animator::ScheduleFrame() {
@@ -55,7 +57,6 @@ void Animator::OnIdle(base::TimePoint deadline) {
   round.swap(idle_callbacks_);
   round.remove_if([deadline](const IdleCallback& callback) { return !callback(deadline); });
   idle_callbacks_.splice(idle_callbacks_.begin(), round);
-  // Idle time comes with frames alone: who wants more of it mustn't wait for something to move.
   if (!idle_callbacks_.empty()) ScheduleFrame();
 }
 
