@@ -20,6 +20,14 @@ namespace {
 // Whether it is shown with its parent.
 bool IsApart(const ShadowNode& node) { return node.HasFlag(ShadowNodeFlags::kDetached); }
 
+// Whether others can come before it among the widgets of the parent: views show boxes alone, and no
+// list that stands outside of a scroll view.
+bool HasPlaceIn(const ShadowNode& parent, const ShadowNode& child) {
+  const bool shows_boxes_alone =
+      parent.type() == ShadowNodeType::kView || parent.type() == ShadowNodeType::kSwiperItem;
+  return !IsApart(child) && (child.HasLayoutNode() || !shows_boxes_alone);
+}
+
 bool IsFixed(const ComputedStyle* style) {
   return style && style->non_inherited().position == bo::Position::Fixed;
 }
@@ -186,12 +194,8 @@ void WidgetSink::Disconnecting(ShadowNode& node) {
 void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> children,
                           ShadowNode* next) {
   if (!parent.IsInflated()) return;
-  // Lists outside of scroll views have no place among the widgets of their siblings.
-  if (next && !next->HasLayoutNode() && parent.type() == ShadowNodeType::kView) {
-    return Connected(parent);
-  }
   parent.ClearChildrenChanged();
-  while (next && IsApart(*next)) next = next->next_sibling();
+  while (next && !HasPlaceIn(parent, *next)) next = next->next_sibling();
   if (!next) next = parent.pseudo_node(css::PseudoElementType::kAfter);
 
   using enum WidgetOperation::Kind;
@@ -210,6 +214,10 @@ void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> child
 
 void WidgetSink::Replaced(ShadowNode& parent, ShadowNode& new_child, ShadowNode& old_child) {
   if (!parent.IsInflated()) return;
+  if (!HasPlaceIn(parent, old_child)) {
+    ShadowNode* const children[] = {&new_child};
+    return Inserted(parent, children, new_child.next_sibling());
+  }
   parent.ClearChildrenChanged();
   AddOperation({.kind = WidgetOperation::Kind::kReplaceChild,
                 .parent = ChainOf(parent),
