@@ -103,6 +103,13 @@ BOLayoutSize BONodeCalculateDryLayoutWithContainingSize(
                               {viewport_width, viewport_height}, /*dry=*/true));
 }
 
+void BONodeCalculateRowLayout(NodePtr node, float available_width, float available_height,
+                              float viewport_width, float viewport_height, float view_width,
+                              float view_height) {
+  node->layout_row(SizeOf(available_width, available_height), SizeOf(view_width, view_height),
+                   {viewport_width, viewport_height});
+}
+
 void BONodeMarkDirty(NodePtr node) { node->mark_dirty(); }
 void BONodeMarkDirtyAndPropagateToDescendants(NodePtr node) { node->mark_subtree_dirty(); }
 bool BONodeIsDirty(NodePtr node) { return node->is_dirty(); }

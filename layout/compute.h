@@ -85,6 +85,8 @@ struct ContentRoom {
 
 Result Compute(Pass& pass, Node& node, const Request& request);
 Size LayoutRoot(Pass& pass, Node& root, Size available, Size containing);
+// A root that is a row of a view that scrolls.
+void LayoutRow(Pass& pass, Node& row, Size available, Size view);
 void HideSubtree(Node& top);
 void SetOrigin(Node& node, Point origin);
 void SaveEdges(Node& node, const Box& box);

@@ -210,4 +210,11 @@ Size Node::layout(Pass& pass, Size available, Size containing, bool dry) {
   return size;
 }
 
+void Node::layout_row(Size available, Size view, Size viewport) {
+  if (busy) Fatal("[bo:: Node] a layout asked for itself");
+  Pass pass(viewport);
+  LayoutRow(pass, *this, available, view);
+  settle_marks(/*dry=*/false);
+}
+
 }  // namespace bo::layout

@@ -131,4 +131,40 @@ void PlaceSpecialChildren(Pass& pass, const Container& container, const Node& ho
   }
 }
 
+// --- Rows of views that scroll ---
+
+void LayoutRow(Pass& pass, Node& row, Size available, Size view) {
+  pass.root = &row;
+  const Position position = row.style().position->position;
+  if (position == Position::Absolute) {
+    const Node content{};
+    Result content_box;
+    content_box.size = view;
+    return PlaceOutOfFlow(pass, {content, content_box, {}}, row, {});
+  }
+
+  const Box box = ResolveBox(row, view);
+  const Size specified = SpecifiedSize(row, view, box);
+  // Between automatic margins a box is as large as its content.
+  Size room = available;
+  for (const Axis axis : kAxes) {
+    const bool fills = present(box.margin.start(axis)) && present(box.margin.end(axis));
+    if (fills || present(specified[axis]) || !present(available[axis])) continue;
+    const Length margins = box.margin.sum(axis);
+    const Request request{.available = SizeAt(axis, available[axis] - margins, kAbsent),
+                          .parent_inner = view};
+    room[axis] = std::min(available[axis], Compute(pass, row, request).size[axis] + margins);
+  }
+  const Size size = LayoutRoot(pass, row, room, view);
+
+  Point origin = row.unit.result.origin;
+  for (const Axis axis : kAxes) {
+    const Length free = available[axis] - size[axis] - box.margin.sum(axis);
+    if (free > 0 && !present(box.margin.start(axis)))
+      origin[axis] += present(box.margin.end(axis)) ? free : free / 2;
+  }
+  SetOrigin(row, origin);
+  if (position == Position::Relative) ShiftRelative(row, view);
+}
+
 }  // namespace bo::layout

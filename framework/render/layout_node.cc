@@ -9,6 +9,7 @@
 #include "framework/pages/page_stack.h"
 #include "framework/render/mapping.h"
 #include "framework/render/painter.h"
+#include "framework/scroll/scroll_view.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
 
@@ -126,7 +127,7 @@ float RenderLayoutNode::LayoutPart(const VisiblePart& part) {
     vm::CallHandler(YogaCalculateLayout, peer_, part.across, kUnbounded);
   }
   ReadBoxes();
-  if (IsGone()) return 0;
+  if (IsGone() || StandsApart()) return 0;
   return part.horizontal ? layout_->width + layout_->horizontal_margins
                          : layout_->height + layout_->vertical_margins;
 }
@@ -280,9 +281,26 @@ void RenderLayoutNode::SetIntersectionListener(const IntersectionOptions& option
   window().NeedsFrame();
 }
 
+// In the content of the element around it, through the parts of that one which have no box.
+Point RenderLayoutNode::PlaceInParent() const {
+  Point place;
+  const RenderObject* object = this;
+  do {
+    const RenderObject* around = object->parent();
+    if (!around) break;
+    const Point own = around->PlaceAtRest(*object);
+    place = {place.x + own.x, place.y + own.y};
+    object = around;
+  } while (object->role_ == LayoutRole::kWrapper && !dynamic_cast<const RenderScrollView*>(object));
+  return place;
+}
+
 void RenderLayoutNode::ReportBox() {
   has_to_report_ = false;
   const NativeRect box = BoundingClientRect();
+  const Point place = PlaceInParent();
+  layout_->row_left = static_cast<float>(place.x - layout_->left);
+  layout_->row_top = static_cast<float>(place.y - layout_->top);
   vm::CallHandler(OnLayoutFinished, peer_, box.left, box.top, box.width, box.height);
 }
 

@@ -59,6 +59,7 @@ class RenderLayoutNode : public RenderObject {
   void Layout(Size size) override;
   float LayoutPart(const VisiblePart& part) override;
   void PutAt(Point start) override;
+  bool StandsApart() const override { return layout_->is_absolute_row; }
 
   bool IsGone() const override { return is_gone_; }
   void Attached() override;
@@ -89,9 +90,10 @@ class RenderLayoutNode : public RenderObject {
   void ReadSize();
   bool Covers(Point point) const;
   TransformationMatrix MatrixAroundOrigin() const;
+  Point PlaceInParent() const;
 
   const Peer peer_;
-  const LayoutRecord* const layout_;
+  LayoutRecord* const layout_;
   size_t index_ = 0;  // in the connector's order
   const double* matrix_;
   RenderObject* const content_;  // a connector, or what the element itself shows

@@ -14,6 +14,13 @@ namespace framework {
 RenderObject::RenderObject() : RenderObject(LayoutRole::kWrapper) {}
 RenderObject::RenderObject(LayoutRole role) : window_(Window::Current()), role_(role) {}
 
+float VisiblePart::PutInFirstView(RenderObject& row) const {
+  row.PutAt({0, 0});
+  const double start = horizontal ? row.place().x : row.place().y;
+  const float own = horizontal ? row.size().width : row.size().height;
+  return static_cast<float>(reversed ? length - start : start + own);
+}
+
 // ---- The tree -------------------------------------------------------------------------------
 
 Children RenderObject::children() const {
@@ -133,8 +140,8 @@ float RenderObject::LayoutPart(const VisiblePart& part) {
     if (child->parent_ != this) continue;
     VisiblePart rest = part;
     rest.start -= length;
-    const float own = child->LayoutPart(rest);
-    child->PutAt(part.horizontal ? Point{length, 0} : Point{0, length});
+    const float own = child->LayoutPart(rest), start = child->StandsApart() ? 0 : length;
+    child->PutAt(part.horizontal ? Point{start, 0} : Point{0, start});
     length += own;
   }
   SetSize(part.horizontal ? Size{length, part.across} : Size{part.across, length});

@@ -38,6 +38,8 @@ class HitPath {
   std::vector<Entry> entries_;
 };
 
+class RenderObject;
+
 // What a window shows of an object. Lengths run along the way of scrolling, from the object's own
 // start.
 struct VisiblePart {
@@ -59,6 +61,10 @@ struct VisiblePart {
     const double along = reversed ? box_length - start - length : start;
     return horizontal ? Point{along, beside} : Point{beside, along};
   }
+  // The first view of a content of this length: absolute rows lie in that.
+  Point FirstView(double content_length) const { return PlaceOf(0, length, content_length, 0); }
+  // Puts such a row at its place in there, and answers how long the content has to be to show it.
+  float PutInFirstView(RenderObject& row) const;
 };
 
 // What stands behind the elements of a page and the widgets around them.
@@ -123,6 +129,9 @@ class RenderObject : public vm::NativeObject {
   // Its length in a column; here: that of its children, one behind the other, all laid out.
   virtual float LayoutPart(const VisiblePart& part);
 
+  // An absolute row of a scroll view: it takes no room among the others, and stays when they move.
+  virtual bool StandsApart() const { return false; }
+
   // Neither painted nor touched, with all that is in it.
   virtual bool IsGone() const { return false; }
   // Its own pictures and its children; here: the children, in their order.
@@ -142,6 +151,8 @@ class RenderObject : public vm::NativeObject {
 
   // Multiplies the matrix by the way from its own coordinates to those of its parent.
   virtual void ToParent(TransformationMatrix& matrix) const;
+  // Where a child begins as long as nobody has moved the content.
+  virtual Point PlaceAtRest(const RenderObject& child) const { return child.place(); }
   // And by what this one does to the place of a child.
   virtual void PlaceChild(TransformationMatrix& /*matrix*/, const RenderObject& /*child*/) const {}
   TransformationMatrix ToWindow() const;

@@ -119,7 +119,7 @@ void RenderScrollView::LayOutRows(bool only_places) {
                                              ? &ask_for_length
                                              : nullptr};
   sticky_.clear();
-  float length = before;
+  float length = before, least = 0;
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
     if (child->parent() != this || child == header_) continue;
@@ -127,14 +127,17 @@ void RenderScrollView::LayOutRows(bool only_places) {
     own.start = static_cast<float>(main().offset() - length);
     rows.emplace_back(child, child->LayoutPart(own));
     length += rows.back().second;
+    if (child->StandsApart()) least = std::max(least, part.PutInFirstView(*child));
   }
-  length += behind;
+  length = std::max(length + behind, least);
   content_ = horizontal ? Size{std::max(length, size().width), size().height}
                         : Size{size().width, std::max(length, size().height)};
   const float all = horizontal ? content_.width : content_.height;
   float start = before;
   for (const auto& [row, own] : rows) {
-    row->PutAt(part.PlaceOf(start, own, all, horizontal ? padding.top : padding.left));
+    row->PutAt(row->StandsApart()
+                   ? part.FirstView(all)
+                   : part.PlaceOf(start, own, all, horizontal ? padding.top : padding.left));
     start += own;
     if (!props_.scroll_x || !props_.scroll_y) continue;
     const auto right = static_cast<float>(row->place().x) + row->size().width + padding.right;
@@ -175,7 +178,8 @@ std::vector<RenderScrollView::Anchor> RenderScrollView::FindAnchors() const {
     rows.pop_back();
     const double length = IsHorizontal() ? row->size().width : row->size().height;
     const double start = StartOf(*row);
-    if (!(length > 0) || start + length <= seen || dynamic_cast<const RenderStickyHeader*>(row)) {
+    if (!(length > 0) || start + length <= seen || row->StandsApart() ||
+        dynamic_cast<const RenderStickyHeader*>(row)) {
       continue;
     }
     if (start >= seen + main().view()) break;

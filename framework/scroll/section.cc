@@ -25,6 +25,8 @@ constexpr double kMostColumns = 10'000;
 bool IsHeader(const RenderObject& row) {
   return dynamic_cast<const RenderStickyHeader*>(&row) != nullptr;
 }
+// It may be seen where its neighbours aren't.
+bool IsApart(const RenderObject& row) { return IsHeader(row) || row.StandsApart(); }
 
 }  // namespace
 
@@ -71,14 +73,13 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     is_laid_out[i] = true;
     RenderObject* row = MakeRow(i);
     if (!row) return;
-    if (i < objects_.size() && std::exchange(objects_[i], row) != row && IsHeader(*row)) {
-      headers_.push_back(i);
-    }
+    if (i < objects_.size()) objects_[i] = row;
     VisiblePart own = part;
     own.start = static_cast<float>(part.start - before - rows_.StartOf(i));
     own.across = width;
     own.whole_length = nullptr;
     const float needed = row->LayoutPart(own);
+    if (IsApart(*row) && std::ranges::find(apart_, i) == apart_.end()) apart_.push_back(i);
     const float now = fixed_length() >= 0 ? fixed_length() : needed;
     has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
     rows_.Measure(i, now);
@@ -88,7 +89,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     const auto [first, last] = IsExact() ? std::pair<size_t, size_t>(0, rows_.size())
                                          : rows_.Within(near_start_, near_end_);
     rows_.Estimate(last);
-    for (size_t i = 0; i < headers_.size(); ++i) lay_out(headers_[i]);
+    for (size_t i = 0; i < apart_.size(); ++i) lay_out(apart_[i]);
     for (const RenderObject* row : asked_for_) {
       lay_out(static_cast<size_t>(std::ranges::find(objects_, row) - objects_.begin()));
     }
@@ -96,14 +97,20 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   }
   asked_for_.clear();
   ShareRest(part, before + behind);
-  const auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
+  auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
+  for (const size_t i : apart_) {
+    RenderObject* row = RowAt(i);
+    if (row && row->StandsApart()) all = std::max(all, part.PutInFirstView(*row));
+  }
   rows_.KeepColumns();
   for (const size_t i : MadeRows()) {
     RenderObject* row = RowAt(i);
     if (!row || row->parent() != this) continue;
     const double side =
         beside + static_cast<double>(rows_.ColumnOf(i)) * (width + style_.cross_gap);
-    row->PutAt(part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all, side));
+    row->PutAt(row->StandsApart() ? part.FirstView(all)
+                                  : part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all,
+                                                 side));
   }
   near_ = rows_.Within(near_start_, near_end_);
   const double reach = near_end_ - near_start_ - part.length;
@@ -147,7 +154,7 @@ void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects)
     if (objects_[i]) known.emplace(objects_[i], i);
   }
   std::vector<size_t> before(objects.size(), Rows::kNew);
-  headers_.clear();
+  apart_.clear();
   // Of those that aren't mounted, only the number between two others counts.
   size_t next = 0;
   for (size_t i = 0; i < objects.size(); ++i) {
@@ -156,7 +163,7 @@ void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects)
     const bool is_old =
         found != known.end() || (!objects[i] && next < objects_.size() && !objects_[next]);
     if (is_old) before[i] = next++;
-    if (objects[i] && IsHeader(*objects[i])) headers_.push_back(i);
+    if (objects[i] && IsApart(*objects[i])) apart_.push_back(i);
   }
   objects_ = std::move(objects);
   rows.Rearrange(before);
@@ -182,10 +189,16 @@ double RenderSection::StartOf(const RenderObject& row) const {
   return along(size().width, size().height) - place - along(row.size().width, row.size().height);
 }
 
-// Those near the window, in their order.
+// Those near the window and those that stand apart, in their order.
 Children RenderSection::SeenRows() const {
+  std::vector<size_t> seen;
+  for (size_t i = near_.first; i < near_.second && i < rows_.size(); ++i) seen.push_back(i);
+  for (const size_t i : apart_) {
+    if (i < near_.first || i >= near_.second) seen.push_back(i);
+  }
+  if (!apart_.empty()) std::ranges::sort(seen);
   Children rows;
-  for (size_t i = near_.first; i < near_.second && i < rows_.size(); ++i) {
+  for (const size_t i : seen) {
     RenderObject* row = RowAt(i);
     if (row && row->parent() == this && !IsHeader(*row)) rows.push_back(row);
   }
@@ -196,7 +209,7 @@ Children RenderSection::RowsBehind(double start) const {
   Children rows = SeenRows();
   std::erase_if(rows, [&](const RenderObject* row) {
     const double length = is_horizontal_ ? row->size().width : row->size().height;
-    return !(length > 0) || StartOf(*row) + length <= start;
+    return !(length > 0) || StartOf(*row) + length <= start || row->StandsApart();
   });
   return rows;
 }

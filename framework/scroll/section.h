@@ -71,7 +71,7 @@ class RenderSection : public RenderObject {
   Rows rows_;
   std::vector<const RenderObject*> objects_;  // of the rows, only compared
   std::vector<const RenderObject*> asked_for_;
-  std::vector<size_t> headers_;  // rows that are seen from anywhere in the section
+  std::vector<size_t> apart_;  // rows that may be seen from anywhere in the section
   bool is_horizontal_ = false, is_reversed_ = false, first_on_top_ = false;
   double near_start_ = 0, near_end_ = 0;
   std::pair<size_t, size_t> near_;  // the rows between

@@ -131,6 +131,15 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   void SetPageChangedCallback(OnPageChanged callback) { handlers_.page_changed = callback; }
 
   void Attached() override { WaitForAutoplay(); }
+  Point PlaceAtRest(const RenderObject& child) const override {
+    int page = 0;
+    for (const RenderObject* other = first_child(); other != &child; ++page) {
+      other = other->next_sibling();
+    }
+    const double start = StartOf(page, RestOf(0));
+    const Point place = child.place();
+    return props_.vertical ? Point{place.x, place.y + start} : Point{place.x + start, place.y};
+  }
 
   bool Animate(TimePoint now) override {
     if (is_animated_to_) return Step(now);
@@ -169,6 +178,11 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     }
     return rest;
   }
+  // Where it begins in the view when the row has been pushed on that far.
+  double StartOf(int page, double offset) const {
+    const double start = page * Room() - offset;
+    return IsReversed() ? Length() - start - Room() : start;
+  }
   double Limited(double offset) const {
     return IsCircular() ? offset : std::clamp(offset, RestOf(0), RestOf(LastPage()));
   }
@@ -202,8 +216,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     if (count == 0) return;
     const double room = Room(), cached = std::max(0.f, FiniteOr(props_.cache_extent, 0));
     const auto add = [&](int page) {
-      double start = page * room - offset_;
-      if (IsReversed()) start = Length() - start - room;
+      const double start = StartOf(page, offset_);
       Place& place = places.emplace_back(Place{items[ItemOf(page)]});
       place.is_near = start + room > -cached && start < Length() + cached;
       place.matrix.Translate3d(props_.vertical ? 0 : start, props_.vertical ? start : 0, 0);

@@ -100,7 +100,11 @@ struct BoxDecoration {
 struct LayoutRecord {  // Shared: the framework reads it as long as the render object lives.
   float top = 0, left = 0, width = -1, height = -1, z_index = 0, changed = 0, display_none = 0;
   float vertical_margins = 0, horizontal_margins = 0;
-  EdgeInsets insets{};  // Border and padding, for what measures and paints itself.
+  EdgeInsets insets{};           // Border and padding, for what measures and paints itself.
+  bool is_absolute_row = false;  // Of a scroll view: it takes no room among the others.
+  // Written by the framework, which puts the rows of a scroll view one behind the other: where this
+  // one begins.
+  float row_left = 0, row_top = 0;
 };
 struct IntersectionOptions {
   bool has_listener = false;
@@ -112,7 +116,7 @@ inline constexpr uint8_t kPointerEventsAuto = 6;
 inline constexpr uint8_t kPointerEventsNone = 7;
 
 struct LayoutNodeState {
-  const LayoutRecord* layout = nullptr;
+  LayoutRecord* layout = nullptr;
   const double* matrix = nullptr;  // 16 numbers, shared like the record.
   int32_t constraints_type = 1;
   uint8_t content_type = 0, pointer_events = kPointerEventsAuto;

@@ -3,12 +3,18 @@
 #include <utility>
 
 #include "tarnwell/renderer/dart_api_dl.h"
+#include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
 
 namespace {
 
 constexpr int kMountedInOneIdleCall = 30;
+
+bool IsAbsoluteRow(const Widget& child) {
+  return child.type() == WidgetType::kYogaNode &&
+         static_cast<const YogaNode&>(child).layout().is_absolute_row;
+}
 
 }  // namespace
 
@@ -131,6 +137,8 @@ bool LazyMountableContainerWidget::MountInIdleTime(base::TimePoint deadline) {
       }
       MountChild(*child, index);
       ++mounted;
+      // It may be seen already, though it stands behind many others.
+      if (IsAbsoluteRow(*child)) ForceUpdateLazyMountContainer();
     }
     for (const base::Closure& callback : std::exchange(waiting_callbacks_, {})) callback();
   });

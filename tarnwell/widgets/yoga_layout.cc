@@ -24,6 +24,12 @@ struct YogaNode::Pass {
   std::vector<std::pair<uint32_t, Rect>> reports;  // By view tag.
 };
 
+// Of a scroll view, which isn't laid out by the engine.
+bool YogaNode::IsAbsoluteRow() const {
+  return chain() && parent() && parent()->ContainerOfChildren() &&
+         style().non_inherited().position == bo::Position::Absolute;
+}
+
 void YogaNode::CalculateLayout(float width, float height) {
   if (!(width == available_width_ && height == available_height_)) MarkDescendantsDirty();
   available_width_ = width;
@@ -38,9 +44,10 @@ void YogaNode::CalculateLayout(float width, float height) {
   if (context().window.window.expired()) return;
 
   const Size viewport = context().window.data->metrics().viewport;
+  layout_.is_absolute_row = IsAbsoluteRow();
   if (container) {
-    BONodeCalculateLayoutWithContainingSize(bo_node_, width, height, viewport.width,
-                                            viewport.height, containing.width, containing.height);
+    BONodeCalculateRowLayout(bo_node_, width, height, viewport.width, viewport.height,
+                             containing.width, containing.height);
   } else {
     BONodeCalculateLayout(bo_node_, width, height, viewport.width, viewport.height);
   }
@@ -177,8 +184,11 @@ void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
   if (layout_finished_.empty()) return;
   // What a scroll view holds has a layout of its own, which keeps its last boxes.
   if (IsHidden()) return Answer(std::exchange(layout_finished_, {}), {});
+  // The framework puts rows one behind the other.
+  const Rect in_parent{layout_.left + layout_.row_left, layout_.top + layout_.row_top,
+                       layout_.width, layout_.height};
   Answer(std::exchange(layout_finished_, {}),
-         {.in_window = in_window, .in_parent = box(), .metrics = metrics()});
+         {.in_window = in_window, .in_parent = in_parent, .metrics = metrics()});
 }
 
 void YogaNode::AnswerNow(uint32_t request) {

@@ -50,6 +50,7 @@ void YogaNode::BecameDirty(NodePtr node) {
 // --- Mount ---
 
 Dart_Handle YogaNode::Mount() {
+  layout_.is_absolute_row = IsAbsoluteRow();
   LayoutNodeState state{.layout = &layout_,
                         .matrix = transform_ ? &transform_->matrix.m[0][0] : nullptr,
                         .constraints_type = measurable_ ? measurable_->GetConstraintsType() : 1,

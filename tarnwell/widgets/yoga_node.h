@@ -105,6 +105,7 @@ class YogaNode : public WrapperWidget {
 
   void ForgetMeasurable();
   bool IsHidden() const;  // It, or something around it, isn't displayed.
+  bool IsAbsoluteRow() const;
   void ApplyLayout(Pass& pass);
   EdgeInsets InsetsOfContent() const;
   Size RoomOfChildren() const {

@@ -96,6 +96,23 @@ test('a sheet is drawn up', async () => {
   eq([px(100, 440), px(100, 460)], [WHITE, RED]);
 });
 
+test('a sheet begins at the size that comes with new limits', async () => {
+  const { root } = await page();
+  for (const [before, after, height] of [
+    [{ maxChildSize: 0.5 }, { initialChildSize: 0.9, maxChildSize: 1 }, 180],
+    [{ minChildSize: 0.5 }, { initialChildSize: 0.2, minChildSize: 0.1 }, 40],
+  ]) {
+    const room = el('draggable-sheet', 'width:200px;height:200px', root, before);
+    const sheet = el('view', 'height:100%', room);
+    await frame();
+    eq(await h(sheet), 100);
+    room.setAttributes(after);
+    await frame();
+    eq(await h(sheet), height);
+    root.removeChild(room);
+  }
+});
+
 // Pages bind `current` to the change event. A busy script hears of that when a finger has turned further.
 test('a script that repeats what it heard never turns pages back', async () => {
   const { root } = await page();

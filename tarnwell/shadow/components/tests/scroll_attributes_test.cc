@@ -2,6 +2,7 @@
 #include "tarnwell/shadow/tests/element_test.h"
 #include "tarnwell/widgets/lists.h"
 #include "tarnwell/widgets/scroll_view.h"
+#include "tarnwell/widgets/swiper.h"
 
 namespace tarnwell {
 namespace {
@@ -28,7 +29,8 @@ constexpr std::pair<std::string_view, void (*)(const Widget&, std::string_view)>
     {"gridbuilderitem", Resend<GridBuilderItem>},
     {"stickysection", Resend<StickySection>},
     {"stickyheader", Resend<StickyHeader>},
-    {"nestedscrollbody", Resend<NestedScrollBody>}};
+    {"nestedscrollbody", Resend<NestedScrollBody>},
+    {"swiper", Resend<Swiper>}};
 
 class ScrollAttributesTest : public ElementTest {
  protected:
@@ -113,6 +115,8 @@ TEST_F(ScrollAttributesTest, ReachTheFrameworkBeforeAndAfterTheMount) {
       {"stickyheader", "padding", edges, "StickyHeaderSetPadding(e.StickyHeader, [4, 1, 2, 3])"},
       {"stickyheader", "offsetTop", 6, "StickyHeaderSetOffsetTop(e.StickyHeader, 6)"},
       {"nestedscrollbody", "offsetTop", 6, "StickyHeaderSetOffsetTop(e.NestedScrollBody, 6)"},
+      {"swiper", "layoutType", 2, "SwiperSetLayoutType(e.Swiper, 2)"},
+      {"swiper", "transformerType", 3, "SwiperSetTransformerType(e.Swiper, 3)"},
   };
   for (const auto& test : cases) {
     SCOPED_TRACE(std::string(test.tag) + "." + test.attribute);

@@ -1,0 +1,249 @@
+// Lists, grids and masonries, from scripts to pixels.
+'use strict';
+const { test } = require('node:test');
+const { boot, page, el, frame, rest, px, rect, once, until, eq } = require('./page');
+const { randomChoices } = require('../../scripts/browser_cases.js');
+
+let buffer;
+test('a window', async () => {
+  ({ buffer } = await boot({ width: 300, height: 600 }));
+});
+
+const GREEN = [0, 128, 0];
+const scrollTop = async (view) => (await once((answer) => view.getScrollPosition(answer))).scrollTop;
+const rows = (parent, count) => Array.from({ length: count }, (_, i) =>
+  el('view', `height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, parent));
+
+// A view of 300 x 200, and what has its rows.
+const KINDS = {
+  default: { type: 'default' }, list: { type: 'list' },
+  listview: { type: 'custom', inner: 'listview' }, gridview: { type: 'custom', inner: 'gridview', crossAxisCount: 1 },
+};
+function scroller(kind, parent) {
+  const { type, inner, ...attributes } = KINDS[kind];
+  const view = el('scrollview', 'width:300px;height:200px', parent, { scrollY: true, type });
+  return { view, list: inner ? el(inner, '', view, attributes) : view };
+}
+
+test('a page that rests goes to a row that nobody has seen yet', async () => {
+  const { root } = await page();
+  for (const kind of Object.keys(KINDS)) {
+    const { view, list } = scroller(kind, null);
+    const row = rows(list, 600)[500];
+    row.updateStyle('background-color:green');
+    root.appendChild(view);
+    await rest();
+    view.scrollIntoView(row);
+    await until(() => String(px(10, 10)) === String(GREEN), () => `${kind}: the row never came`);
+    await rest();
+    eq([kind, await scrollTop(view)], [kind, 25000]);
+    root.removeChild(view);
+  }
+});
+
+test('far rows tell where they are', async () => {
+  const { ctx, root } = await page();
+  for (const kind of Object.keys(KINDS)) {
+    const { view, list } = scroller(kind, null), all = rows(list, 300);
+    root.appendChild(view);
+    // Before they are mounted, and after that.
+    for (const row of [all[200], all[250]]) {
+      const index = all.indexOf(row);
+      eq((await once((answer) => row.getBoundingClientRect(answer))).top, index * 50);
+      eq((await once((answer) => row.getOffsetPosition(answer))).offsetTop, index * 50);
+      eq((await once((answer) => ctx.getComputedStyle(row, answer))).height, 50);
+      await rest();
+    }
+    root.removeChild(view);
+  }
+});
+
+test('places are those in the content, however far that is moved', async () => {
+  const { root } = await page();
+  const place = (element) => once((answer) => element.getOffsetPosition(answer));
+  for (const kind of ['default', 'list', 'listview']) {
+    const { view, list } = scroller(kind, root), row = rows(list, 30)[7];
+    row.updateStyle('margin:10px 0 0 5px');
+    await frame();
+    view.scrollTo({ offset: 200 });
+    await frame();
+    eq([kind, await place(row)], [kind, { offsetLeft: 5, offsetTop: 360 }]);
+    const inner = el('view', 'margin:3px', row);
+    eq(await place(inner), { offsetLeft: 3, offsetTop: 3 });
+    root.removeChild(view);
+  }
+  const swiper = el('swiper', 'width:200px;height:100px', root, { scrollWithAnimation: false, current: 1 });
+  const items = [0, 1, 2].map(() => el('swiper-item', '', swiper));
+  await frame();
+  eq((await Promise.all(items.map(place))).map(({ offsetLeft }) => offsetLeft), [0, 200, 400]);
+});
+
+test('rows are placed by their style, as in a view', async () => {
+  const { root } = await page();
+  for (const kind of ['default', 'list', 'listview']) {
+    const { view, list } = scroller(kind, root);
+    const badge = (style, parent) => el('view', `width:20px;height:10px;background-color:green;${style}`, parent);
+    const [, , third] = rows(list, 6);
+    third.updateStyle('position:relative;left:5px;top:-3px');
+    const placed = [third, badge('position:absolute;left:150px;top:20px', list),
+      badge('position:absolute;right:0;bottom:0', list), badge('margin:0 auto', list), badge('margin-left:auto', list)];
+    await frame();
+    const boxes = async () => (await Promise.all(placed.map(rect))).map(({ left, top }) => [left, top]);
+    eq([kind, await boxes()], [kind, [[5, 97], [150, 20], [280, 190], [140, 300], [280, 310]]]);
+    eq([px(155, 25), px(290, 195)], [GREEN, GREEN]);
+    eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 320);
+    // They scroll along, and what one reads stays where it is.
+    view.scrollTo({ offset: 30 });
+    await frame();
+    list.insertBefore(el('view', 'height:40px', null), third);
+    await frame();
+    eq([await scrollTop(view), (await boxes()).slice(0, 2)], [30, [[5, 107], [150, -10]]]);
+    root.removeChild(view);
+  }
+});
+
+test('an absolute row is seen from the start, though it comes last', async () => {
+  const { root } = await page();
+  const { view, list } = scroller('list', null);
+  rows(list, 500);
+  el('view', 'position:absolute;left:0;top:0;width:20px;height:20px;background-color:green', list);
+  root.appendChild(view);
+  await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
+});
+
+test('cards of a masonry spread over its columns, however they came', async () => {
+  const { root } = await page();
+  const columns = async (cards) => (await Promise.all(cards.map(rect))).map(({ left }) => left / 100);
+  const masonry = () => {
+    const view = el('scrollview', 'width:300px;height:600px', root, { scrollY: true, type: 'custom' });
+    return [view, el('gridview', '', view, { type: 'masonry', crossAxisCount: 3 })];
+  };
+  const card = (parent) => el('view', 'height:50px', parent);
+
+  const [view, grid] = masonry(), cards = [];
+  for (let i = 0; i < 6; i++) {
+    cards.unshift(card(null));
+    grid.insertBefore(cards[0], cards[1]);
+    await frame();
+  }
+  eq(await columns(cards), [0, 1, 2, 0, 1, 2]);
+  root.removeChild(view);
+
+  const [, other] = masonry(), all = Array.from({ length: 12 }, () => card(other));
+  await frame();
+  const [kept, gone] = [0, 1].map((rest) => all.filter((_, i) => (i % 3 > 0) === (rest > 0)));
+  for (const each of gone) other.removeChild(each);
+  await frame();
+  eq(await columns(kept), [0, 1, 2, 0]);
+});
+
+test('the end of a list below an edge can be reached', async () => {
+  const { root } = await page();
+  const outer = el('scrollview', 'width:300px;height:400px', root, { scrollY: true, type: 'nested' });
+  el('view', 'height:100px', el('nestedscrollheader', '', outer));
+  const body = el('nestedscrollbody', '', outer, { offsetTop: 30 });
+  const list = el('scrollview', 'height:100%', body, { scrollY: true, type: 'list' });
+  const last = rows(list, 20)[19];
+  await frame();
+  outer.scrollTo({ offset: 1000 });
+  list.scrollTo({ offset: 10000 });
+  await frame();
+  await frame();
+  eq((await rect(last)).bottom, 400);
+});
+
+test('boxes come to stand where scripts want them beside a list that a view leaves out', async () => {
+  const { root } = await page();
+  const box = () => el('view', 'height:10px', null);
+  for (const how of ['insertBefore', 'replaceChild']) {
+    const around = el('view', '', root), list = el('gridview', '', around), last = el('view', 'height:20px', around);
+    await frame();
+    const first = box();
+    around[how](first, list);
+    await frame();
+    eq([how, (await rect(last)).top - (await rect(first)).top], [how, 10]);
+    root.removeChild(around);
+  }
+});
+
+// Whatever has happened to lists, they look like new ones with the same rows.
+test('random edits', async () => {
+  const ROUNDS = Number(process.env.ROUNDS ?? 2), EDITS = 400 / 2;
+  const places = ['left:0;top:0', 'right:0;top:0', 'left:0;bottom:0', 'right:0;bottom:0'];
+  const kinds = [
+    { type: 'list' }, { type: 'custom', inner: 'listview' },
+    { type: 'custom', inner: 'gridview', crossAxisCount: 3, mainAxisGap: 5 },
+    { type: 'custom', inner: 'gridview', crossAxisCount: 3, masonry: true },
+  ];
+  const build = (root, all) => kinds.map(({ type, inner, masonry, ...attributes }, i) => {
+    // Cards stay where they were seen, so these are all measured at once.
+    const view = el('scrollview', `position:absolute;width:150px;height:299px;${places[i]}`, root,
+      { scrollY: true, type, showScrollbar: false, ...masonry && { cacheExtent: 5000 } });
+    const list = inner ? el(inner, '', view, { ...masonry && { type: 'masonry' }, ...attributes }) : view;
+    for (const row of all[i]) list.appendChild(row.element = el('view', row.style, null));
+    return { view, list, masonry, rows: all[i] };
+  });
+
+  for (let round = 1; round <= ROUNDS; round++) {
+    const { below, chance, pick } = randomChoices(round);
+    const rests = round % 2 === 0; // Nothing but the lists makes frames.
+    const style = () => `height:${10 + below(60)}px;background-color:rgb(${below(256)},${below(256)},99)`;
+    const row = (styled = style()) => ({ style: styled, element: el('view', styled, null) });
+    const settle = rests ? rest : frame;
+
+    let { root } = await page();
+    const lists = build(root, [300, 200, 100, 20].map((count) => Array.from({ length: count }, () => ({ style: style() }))));
+    for (let i = 0; i < EDITS; i++) {
+      const { view, list, masonry, rows } = pick(...lists), at = below(rows.length);
+      const put = (added) => {
+        list.insertBefore(added.element, rows[at]?.element);
+        rows.splice(at, 0, added);
+      };
+      const action = pick('add', 'add', 'remove', 'remove', 'move', 'replace', 'style', 'hide', 'scroll');
+      if (action === 'add') {
+        put(row());
+      } else if (action === 'remove' && rows.length > 5) {
+        list.removeChild(rows.splice(at, 1)[0].element);
+      } else if (action === 'move') {
+        const from = pick(...lists);
+        if (from.rows.length > 5 && from.list !== list) {
+          const [moved] = from.rows.splice(below(from.rows.length), 1);
+          from.list.removeChild(moved.element);
+          put(moved);
+        }
+      } else if (action === 'replace') {
+        const added = row();
+        list.replaceChild(added.element, rows[at].element);
+        rows[at] = added;
+      } else if ((action === 'style' || action === 'hide') && !masonry) {
+        rows[at].style = style() + (action === 'hide' ? ';display:none' : '');
+        rows[at].element.setStyle(rows[at].style);
+      } else if (action === 'scroll') {
+        view.scrollTo({ offset: below(5000) });
+      }
+      if (chance(0.1)) await settle();
+    }
+    await settle();
+
+    // The same rows come to the top in both, as soon as all are mounted.
+    const shown = lists.map(({ rows }) => below(rows.length));
+    const isThere = async (view, row) => {
+      const { offsetTop } = await once((answer) => row.getOffsetPosition(answer));
+      const { scrollTop, scrollHeight } = await once((answer) => view.getScrollPosition(answer));
+      return Math.abs(scrollTop - Math.min(offsetTop, scrollHeight - 299)) < 1;
+    };
+    const show = async (built) => {
+      for (const [i, { view, rows }] of built.entries()) {
+        const row = rows[shown[i]].element;
+        view.scrollIntoView(row);
+        for (let tries = 0; tries < 100 && !await isThere(view, row); tries++) await settle();
+      }
+      await settle();
+      return Buffer.from(buffer.subarray(8, -2 * 300 * 2 * 4)); // without the last row, where frame() changes a corner
+    };
+    const edited = await show(lists);
+    ({ root } = await page());
+    const fresh = await show(build(root, lists.map(({ rows }) => rows)));
+    eq([round, edited.equals(fresh)], [round, true]);
+  }
+});
