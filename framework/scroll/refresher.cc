@@ -95,7 +95,8 @@ Refresher::Status Refresher::Next() {
       return status_;
     case kClosing:
     case kClosingTwoLevel:
-      return Pulled() > 0 ? status_ : kClosed;
+      // A finger that has caught it on its way may pull anew.
+      return Pulled() > 0 && !(axis_.IsHeld() && Pulled() > told_pulled_) ? status_ : kClosed;
     case kOpeningTwoLevel:
       return rests ? kTwoLevel : status_;
     case kTwoLevel:

@@ -8,7 +8,8 @@ namespace framework {
 
 namespace {
 
-constexpr double kFades = 0.2, kMoment = 0.1;  // seconds
+constexpr std::chrono::milliseconds kStays(600);
+constexpr double kFades = 0.2;  // seconds
 constexpr double kWidth = 3, kFromEdge = 2, kLeastLength = 24;
 constexpr float kDark = 0.35f;  // black
 
@@ -24,16 +25,18 @@ std::pair<double, double> Ends(const Axis& axis) {
 
 }  // namespace
 
-bool ScrollBar::Animate(bool moves, TimePoint now) {
-  if (moves) {
-    moved_ = now;
-    opacity_ = 1;
-    return false;
-  }
-  if (!IsSeen()) return false;
-  const double fading = std::chrono::duration<double>(now - moved_ - kStays).count();
-  // The time of the frame that an alarm brings may lie a moment before it.
-  if (fading < 0) return fading > -kMoment;
+void ScrollBar::Show() {
+  opacity_ = 1;
+  fades_.Stop();
+  fades_since_.reset();
+}
+
+void ScrollBar::FadeLater(RenderObject& view) { fades_.Set(view, kStays); }
+
+bool ScrollBar::Animate(TimePoint now) {
+  if (fades_.Rings()) fades_since_ = now;
+  if (!fades_since_ || !IsSeen()) return false;
+  const double fading = std::chrono::duration<double>(now - *fades_since_).count();
   opacity_ = static_cast<float>(std::max(0.0, 1 - fading / kFades));
   return true;
 }

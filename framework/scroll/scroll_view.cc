@@ -432,12 +432,13 @@ bool RenderScrollView::Animate(TimePoint now) {
   const bool has_more_to_tell = refresher_.Tell();
   LightDots();
   const bool goes_on = x_.IsMoving() || y_.IsMoving() || std::exchange(was_led_, false);
+  if (moves || is_moving_) bar_.Show();
   if (is_moving_ && !goes_on && !x_.IsHeld() && !y_.IsHeld()) {
     is_moving_ = false;
     Report(handlers_.scroll_end);
-    AnimateAfter(ScrollBar::kStays);
+    bar_.FadeLater(*this);
   }
-  const bool fades = bar_.Animate(moves || is_moving_, now);
+  const bool fades = bar_.Animate(now);
   if (fades) MarkLayerChanged();
   return goes_on || has_more_to_tell || fades;
 }

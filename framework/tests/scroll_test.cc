@@ -165,6 +165,16 @@ TEST_F(ScrollTest, ABarShowsThePlaceAsLongAsItMoves) {
   std::this_thread::sleep_for(std::chrono::milliseconds(620));  // alarms go by the real clock
   for (int i = 0; i < 60; ++i) window_.Frame();
   EXPECT_EQ(255u, bar(100));
+
+  // The time of the frame that the alarm brings may lie long before it: the thread was busy.
+  Drag(350, 10, 10);
+  Rest();
+  LetGo();
+  std::this_thread::sleep_for(std::chrono::milliseconds(620));
+  window_.now = base::TimePoint::Now() + std::chrono::milliseconds(-300);
+  window_.Call<Slot::kScrollViewSetShowScrollbar>(view.content(), true);
+  for (int i = 0; i < 60; ++i) window_.Frame();
+  EXPECT_EQ(255u, bar(100));
 }
 
 TEST_F(ScrollTest, PullingDownRefreshes) {
@@ -192,6 +202,33 @@ TEST_F(ScrollTest, PullingDownRefreshes) {
   EXPECT_EQ("restore 45.0", told[1]);
   EXPECT_EQ((std::vector<std::string>{"pulling 0.0", "status 0 0.0", "end"}),
             std::vector(told.end() - 3, told.end()));
+}
+
+TEST_F(ScrollTest, AFingerPullsAnewWhileTheRefresherCloses) {
+  Scroller view(window_, {.refresher_enabled = true});
+  Show(view.Rows(100, 50));
+  const auto close = [&] {
+    window_.Call<Slot::kScrollViewSetRefresherTriggered>(view.content(), false);
+    for (int i = 0; i < 3; ++i) window_.Frame();
+    told.clear();
+  };
+  Drag(100, 50, 2);
+  Rest();
+  LetGo();
+  close();
+  Drag(100, 50, 3);
+  Rest();
+  LetGo();
+  EXPECT_EQ(1, Told("refresh "));
+
+  // One that only holds it pulls nothing.
+  Drag(100, 5, 1);
+  Rest();
+  close();
+  Rest();
+  LetGo();
+  EXPECT_EQ(0, Told("refresh "));
+  EXPECT_EQ(0, view.offset());
 }
 
 TEST_F(ScrollTest, TheRefresherLiesWhereReversedContentBegins) {
