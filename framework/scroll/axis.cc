@@ -1,7 +1,6 @@
 #include "framework/scroll/axis.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 
 namespace framework {
@@ -34,7 +33,7 @@ void Axis::SetLengths(double content, double view, double shift) {
     view_ = view;
     const double offset = Limit(offset_ - pulled + shift) + pulled;
     // What comes back does so to where the end is now, also from a glide that has just reached it.
-    const Spring* spring = movement_ ? std::get_if<Spring>(&movement_->way) : nullptr;
+    const Spring* const spring = movement_.As<Spring>();
     const bool returns = pulled != 0 || (spring && spring->to == offset_);
     MoveMovement(returns ? offset - offset_ : shift);
     offset_ = offset;
@@ -66,68 +65,52 @@ double Axis::Unpull(double offset) const {
 // ---- What moves it --------------------------------------------------------------------------
 
 void Axis::Hold(double place) {
-  movement_.reset();
+  Stop();
   grip_ = Unpull(offset_) + place;
 }
 
 double Axis::Under(double place) const { return grip_ ? Pull(*grip_ - place) : offset_; }
 
-void Axis::GlideBy(double speed, double kept) { movement_ = {Glide{offset_, speed, kept}}; }
+void Axis::GlideBy(double speed, double kept) { movement_ = Movement(Glide{offset_, speed, kept}); }
 
 void Axis::SpringTo(double to) {
-  const Spring* spring = movement_ ? std::get_if<Spring>(&movement_->way) : nullptr;
-  movement_ = {Spring{offset_, to, spring ? spring->SpeedAt(movement_->passed) : 0}};
+  const double speed = movement_.As<Spring>() ? movement_.speed() : 0;
+  movement_ = Movement(Spring{offset_, to, speed});
 }
 
 void Axis::EaseTo(double to, double seconds, std::string_view easing) {
   const double limited = std::min(seconds > 0 ? seconds : kAnimation, kLongestAnimation);
-  movement_ = {Ease{offset_, to, limited, EasingOf(easing)}};
+  wanted_ = to;
+  movement_ = Movement(Ease{offset_, to, limited, EasingOf(easing)});
 }
 
-void Axis::Redirect(double to) {
-  if (Ease* ease = movement_ ? std::get_if<Ease>(&movement_->way) : nullptr) ease->wanted = to;
-}
-
-double Axis::Ease::At(double t) const {
-  return Done(t) ? to : std::lerp(from, to, easing->GetValue(t / seconds));
-}
+void Axis::Redirect(double to) { wanted_ = to; }
 
 bool Axis::IsGliding() const {
-  if (!movement_) return false;
-  const Glide* glide = std::get_if<Glide>(&movement_->way);
-  return glide ? std::abs(glide->SpeedAt(movement_->passed)) > kCreep
-               : !std::holds_alternative<Ease>(movement_->way);
+  return movement_.As<Spring>() || (movement_.As<Glide>() && std::abs(movement_.speed()) > kCreep);
 }
 
 Axis::Glided Axis::GlideAt(tarnwell::base::TimePoint now) const {
-  const Glide* glide = movement_ ? std::get_if<Glide>(&movement_->way) : nullptr;
-  if (!glide || !movement_->start) return {};
-  const double passed = std::chrono::duration<double>(now - *movement_->start).count();
+  const Glide* const glide = movement_.As<Glide>();
+  if (!glide) return {};
+  const double passed = movement_.SecondsAt(now);
   return {glide->At(passed) - offset_, glide->SpeedAt(passed)};
 }
 
 double Axis::At(tarnwell::base::TimePoint now) {
-  if (!movement_) return offset_;
-  if (!movement_->start) movement_->start = now;
-  if (Ease* ease = std::get_if<Ease>(&movement_->way)) ease->to = Limit(ease->wanted);
-  const double passed = std::chrono::duration<double>(now - *movement_->start).count();
-  movement_->passed = passed;
-  const double place = std::visit([&](const auto& way) { return way.At(passed); }, movement_->way);
-  const bool is_over =
-      std::visit([&](const auto& way) { return way.Done(passed); }, movement_->way);
-
-  const Glide* glide = std::get_if<Glide>(&movement_->way);
-  const double end = Limit(place);
-  if (glide && place != end) {  // goes on past it with its speed, and comes back
-    const double speed = glide->SpeedAt(passed);
-    movement_.reset();
-    if (place < end ? pulls_at_first_ : pulls_at_last_) {
-      movement_ = {Spring{end, end, speed}, now};
-    }
-    return end;
+  if (!IsMoving()) return offset_;
+  if (Ease* const ease = movement_.As<Ease>()) ease->to = Limit(wanted_);
+  const bool glides = movement_.As<Glide>();
+  const double place = movement_.At(now), end = Limit(place);
+  if (!glides || place == end) return place;
+  // It goes on past the end with its speed, and comes back.
+  const double speed = movement_.speed();
+  Stop();
+  if (place < end ? pulls_at_first_ : pulls_at_last_) {
+    movement_ = Movement(Spring{end, end, speed});
+    movement_.At(now);
   }
-  if (is_over) movement_.reset();
-  return place;
+  return end;
 }
 
 // ---- Where it is ----------------------------------------------------------------------------
@@ -146,10 +129,9 @@ void Axis::Slip(double way) {
 }
 
 void Axis::MoveMovement(double way) {
-  if (!movement_) return;
-  if (Glide* glide = std::get_if<Glide>(&movement_->way)) glide->from += way;
-  if (Spring* spring = std::get_if<Spring>(&movement_->way)) spring->from += way, spring->to += way;
-  if (Ease* ease = std::get_if<Ease>(&movement_->way)) ease->from += way, ease->wanted += way;
+  if (Glide* const glide = movement_.As<Glide>()) glide->from += way;
+  if (Spring* const spring = movement_.As<Spring>()) spring->from += way, spring->to += way;
+  if (Ease* const ease = movement_.As<Ease>()) ease->from += way, wanted_ += way;
 }
 
 }  // namespace framework

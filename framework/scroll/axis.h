@@ -1,12 +1,9 @@
 #pragma once
 
-#include <memory>
 #include <optional>
 #include <string_view>
-#include <variant>
 
 #include "framework/scroll/physics.h"
-#include "tarnwell/base/time_point.h"
 
 namespace framework {
 
@@ -52,8 +49,8 @@ class Axis {
   void EaseTo(double to, double seconds, std::string_view easing);
   // The place to which a script moves it has another one by now.
   void Redirect(double to);
-  void Stop() { movement_.reset(); }
-  bool IsMoving() const { return movement_.has_value(); }
+  void Stop() { movement_ = Movement(); }
+  bool IsMoving() const { return !movement_.IsOver(); }
   // By itself, without a script. Not what only creeps, for that looks at rest.
   bool IsGliding() const;
   struct Glided {
@@ -73,21 +70,6 @@ class Axis {
   void Slip(double way);
 
  private:
-  // A script's.
-  struct Ease {
-    double from = 0, wanted = 0, seconds = 0;
-    std::unique_ptr<const tarnwell::gfx::TimingFunction> easing{};
-    double to = wanted;  // as far as the range goes now
-
-    double At(double t) const;
-    bool Done(double t) const { return t >= seconds; }
-  };
-  struct Movement {
-    std::variant<Glide, Spring, Ease> way;
-    std::optional<tarnwell::base::TimePoint> start{};  // the first frame
-    double passed = 0;                                 // seconds until the last one
-  };
-
   // How far content follows a finger past an end: ever less.
   double Pull(double offset) const;
   double Unpull(double offset) const;
@@ -99,7 +81,8 @@ class Axis {
   double content_ = 0, view_ = 0, room_ = 0;
   bool pulls_at_first_ = true, pulls_at_last_ = true;
   std::optional<double> grip_;  // the finger's place would have the content at 0
-  std::optional<Movement> movement_;
+  Movement movement_;
+  double wanted_ = 0;  // by a script that moves it there, also beyond the range
 };
 
 }  // namespace framework

@@ -1,9 +1,9 @@
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <optional>
 
 #include "framework/input/pointers.h"
+#include "framework/scroll/alarm.h"
 #include "framework/scroll/physics.h"
 #include "framework/scroll/scroll_partner.h"
 #include "framework/window.h"
@@ -64,16 +64,16 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   void End(const Drag& drag) override {
     drag_start_.reset();
     const double height = size().height, speed = -drag.velocity.y;
-    glide_ = Glide{.from = share_ * height, .speed = speed};
+    const Glide glide{.from = share_ * height, .speed = speed};
     if (props_.snap) {
-      SpringTo(NearestRest(glide_.End() / height), speed);
-    } else if (glide_.Duration() > 0) {
-      Begin(kGlide);
+      SpringTo(NearestRest(glide.End() / height), speed);
+    } else if (glide.Duration() > 0) {
+      Begin(Movement(glide));
     }
   }
   void Touched() override {
     is_touched_ = true;
-    movement_ = kNone;
+    movement_ = Movement();
   }
   void Released() override {
     is_touched_ = false;
@@ -90,11 +90,10 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   }
   double MoveBy(double way) override {
     if (!(size().height > 0) || !CanMove(way)) return way;
-    movement_ = kNone;
+    movement_ = Movement();
     const double wanted = share_ + way / size().height;
     MoveTo(wanted);
-    rests_at_ = TimePoint::Now() + kPause;
-    AnimateAfter(kPause);
+    rests_.Set(*this, kPause);
     return (wanted - share_) * size().height;
   }
   bool Release(double speed) override {
@@ -123,28 +122,24 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
     if (!(size().height > 0)) return;
     const double wanted =
         Limited(options.by_pixels ? options.pixels / size().height : options.size);
-    movement_ = kNone;
+    movement_ = Movement();
     if (!options.animated || options.duration_ms <= 0) return MoveTo(wanted);
-    from_ = share_;
-    to_ = wanted;
-    duration_ = options.duration_ms / 1000.0;
-    easing_ = EasingOf(options.easing);
-    Begin(kEasing);
+    const double height = size().height;
+    Begin(Movement(Ease{share_ * height, wanted * height, options.duration_ms / 1000.0,
+                        EasingOf(options.easing)}),
+          wanted);
   }
 
   bool Animate(TimePoint now) override {
-    if (movement_ != kNone) Step(now);
-    // A busy thread begins its frames late: their time may lie before that of the alarm.
-    if (rests_at_ && TimePoint::Now() >= *rests_at_) ComeToRest();
+    if (!movement_.IsOver()) Step(now);
+    if (rests_.Rings()) ComeToRest();
     if (std::exchange(told_share_, share_) != share_ && on_size_update_) {
       vm::CallHandler(on_size_update_, peer_, share_ * size().height, share_);
     }
-    return movement_ != kNone;
+    return !movement_.IsOver();
   }
 
  private:
-  enum Movement { kNone, kGlide, kSpring, kEasing };
-
   // --- Sizes: a least one above the largest counts as the largest ---
 
   static double Share(double value) { return value > 0 ? std::min(value, 1.0) : 0; }
@@ -166,38 +161,26 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   // --- Movement ---
 
   void ComeToRest() {
-    rests_at_.reset();
-    if (is_touched_ || movement_ != kNone || !props_.snap) return;
+    rests_.Stop();
+    if (is_touched_ || !movement_.IsOver() || !props_.snap) return;
     const double rest = NearestRest(share_);
     if (rest != share_) SpringTo(rest, 0);
   }
   void Step(TimePoint now) {
-    if (!started_) started_ = now;
-    const double seconds = std::chrono::duration<double>(now - *started_).count();
-    const double height = size().height;
-    bool is_done = true;
-    double share = to_;
-    if (movement_ == kGlide) {
-      is_done = seconds >= glide_.Duration();
-      share = glide_.At(seconds) / height;
-    } else if (movement_ == kSpring) {
-      is_done = spring_.Done(seconds);
-      share = spring_.At(seconds) / height;
-    } else if (seconds < duration_) {
-      is_done = false;
-      share = from_ + (to_ - from_) * easing_->GetValue(seconds / duration_);
-    }
+    const double place = movement_.At(now);
+    const double share = movement_.IsOver() && target_ ? *target_ : place / size().height;
     MoveTo(share);
-    if (is_done || (movement_ == kGlide && share != share_)) movement_ = kNone;
+    if (!target_ && share != share_) movement_ = Movement();  // a glide has met the end
   }
-  void Begin(Movement movement) {
-    movement_ = movement;
-    started_.reset();
+  // `target`: the share that it ends at, however high the room is by then.
+  void Begin(Movement movement, std::optional<double> target = {}) {
+    movement_ = std::move(movement);
+    target_ = target;
     StartAnimating();
   }
   void SpringTo(double share, double speed) {
-    spring_ = Spring::Within(share_ * size().height, share * size().height, speed);
-    Begin(kSpring);
+    const double height = size().height;
+    Begin(Movement(Spring::Within(share_ * height, share * height, speed)), share);
   }
   void MoveTo(double share) {
     has_moved_ = true;
@@ -216,15 +199,11 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
 
   double share_ = 0, told_share_ = 0;
   bool has_moved_ = false, is_touched_ = false;
-  std::optional<TimePoint> rests_at_;                    // unless it moves again before
+  Alarm rests_;                                          // unless it moves again before
   std::optional<std::pair<double, double>> drag_start_;  // place of the finger, share
 
-  Movement movement_ = kNone;
-  std::optional<TimePoint> started_;
-  Glide glide_;
-  Spring spring_;
-  double from_ = 0, to_ = 0, duration_ = 0;
-  std::unique_ptr<tarnwell::gfx::TimingFunction> easing_;
+  Movement movement_;             // in points
+  std::optional<double> target_;  // none: a glide's
 };
 
 void DeclareDraggableSheet(Slots& slots) {

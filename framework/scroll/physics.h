@@ -1,10 +1,15 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <string_view>
+#include <utility>
+#include <variant>
 
+#include "tarnwell/base/time_point.h"
 #include "tarnwell/common/timing_function.h"
 
 // How things move that a finger has let go of, for whatever moves in the framework. Points and
@@ -58,19 +63,19 @@ struct Glide {
 
 // Content that returns to `to`, at first with a speed of its own.
 struct Spring {
-  double from = 0, to = 0, speed = 0;
+  double from = 0, to = 0, speed = 0, rate = kSpring;
 
   double At(double t) const {
-    return Done(t) ? to : to + (from - to + Pace() * t) * std::exp(-kSpring * t);
+    return Done(t) ? to : to + (from - to + Pace() * t) * std::exp(-rate * t);
   }
   double SpeedAt(double t) const {
-    return Done(t) ? 0 : (Pace() - kSpring * (from - to + Pace() * t)) * std::exp(-kSpring * t);
+    return Done(t) ? 0 : (Pace() - rate * (from - to + Pace() * t)) * std::exp(-rate * t);
   }
   bool Done(double t) const {
-    const double fading = std::exp(-kSpring * t);
+    const double fading = std::exp(-rate * t);
     const double distance = from - to + Pace() * t;
     return std::abs(distance * fading) < kAtRest &&
-           std::abs((Pace() - kSpring * distance) * fading) < kSpring * kAtRest;
+           std::abs((Pace() - rate * distance) * fading) < rate * kAtRest;
   }
   // One that never goes past its end, whatever speed the finger has given it.
   static Spring Within(double from, double to, double speed) {
@@ -79,7 +84,68 @@ struct Spring {
   }
 
  private:
-  double Pace() const { return speed + kSpring * (from - to); }
+  double Pace() const { return speed + rate * (from - to); }
+};
+
+// What a script asks for: there after this time.
+struct Ease {
+  double from = 0, to = 0, seconds = 0;
+  std::unique_ptr<const tarnwell::gfx::TimingFunction> easing{};
+
+  double At(double t) const {
+    return Done(t) ? to : std::lerp(from, to, easing->GetValue(t / seconds));
+  }
+  double SpeedAt(double) const { return 0; }  // nobody goes on with it
+  bool Done(double t) const { return t >= seconds; }
+};
+
+// Something on its way in one of these manners. Its time begins with the first frame.
+//
+//   movement_ = Movement(Spring{.from = place, .to = rest});
+//   bool Animate(TimePoint now) override {
+//     if (!movement_.IsOver()) MoveTo(movement_.At(now));
+//     return !movement_.IsOver();
+//   }
+class Movement {
+ public:
+  using TimePoint = tarnwell::base::TimePoint;
+
+  Movement() = default;  // none
+  template <typename Way>
+  explicit Movement(Way way) : way_(std::move(way)), is_over_(false) {}
+
+  // It has arrived in the last frame, or there is none.
+  bool IsOver() const { return is_over_; }
+  double At(TimePoint now) {
+    if (!start_) start_ = now;
+    seconds_ = SecondsAt(now);
+    is_over_ = std::visit([this](const auto& way) { return way.Done(seconds_); }, way_);
+    return std::visit([this](const auto& way) { return way.At(seconds_); }, way_);
+  }
+  // Since its first frame.
+  double SecondsAt(TimePoint now) const {
+    return start_ ? std::chrono::duration<double>(now - *start_).count() : 0;
+  }
+  // In the last frame.
+  double speed() const {
+    return std::visit([this](const auto& way) { return way.SpeedAt(seconds_); }, way_);
+  }
+
+  // Null if it goes on in another manner, or not at all.
+  template <typename Way>
+  Way* As() {
+    return is_over_ ? nullptr : std::get_if<Way>(&way_);
+  }
+  template <typename Way>
+  const Way* As() const {
+    return is_over_ ? nullptr : std::get_if<Way>(&way_);
+  }
+
+ private:
+  std::variant<Glide, Spring, Ease> way_;
+  bool is_over_ = true;
+  std::optional<TimePoint> start_;
+  double seconds_ = 0;
 };
 
 // "linear", "ease", "ease-in", "ease-out", "ease-in-out" or "cubic-bezier(a,b,c,d)" with a and c

@@ -1,13 +1,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <optional>
 
 #include "framework/box/border_painter.h"
 #include "framework/handle_scope.h"
 #include "framework/input/pointers.h"
 #include "framework/render/painter.h"
 #include "framework/render/placed_children.h"
+#include "framework/scroll/alarm.h"
 #include "framework/scroll/axis.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"
@@ -18,8 +18,7 @@ namespace framework {
 namespace {
 
 constexpr double kDragSlop = 4;
-constexpr TimeDelta kWheelPause =
-    std::chrono::milliseconds(150);  // then the wheel has come to rest
+constexpr TimeDelta kWheelPause = std::chrono::milliseconds(150);  // then it has come to rest
 
 // Behind the rows, so that an opaque colour hides no text.
 class IndicatorBackground final : public RenderObject {
@@ -119,17 +118,12 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
     if (offset == axis_.offset()) return false;
     axis_.Stop();
     MoveTo(offset);
-    wheel_rests_ = TimePoint::Now() + kWheelPause;
-    AnimateAfter(kWheelPause);
+    wheel_rests_.Set(*this, kWheelPause);
     return true;
   }
 
   bool Animate(TimePoint now) override {
-    // A busy thread begins its frames late: their time may lie before that of the alarm.
-    if (wheel_rests_ && TimePoint::Now() >= *wheel_rests_) {
-      wheel_rests_.reset();
-      if (!is_touched_ && is_open_ && !axis_.IsMoving()) Settle(0);
-    }
+    if (wheel_rests_.Rings() && !is_touched_ && is_open_ && !axis_.IsMoving()) Settle(0);
     if (!axis_.IsMoving()) return false;
     const double offset = axis_.At(now);
     if (!axis_.IsMoving()) return Rest(), false;
@@ -258,7 +252,7 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
 
   bool is_open_ = false;  // A movement whose end isn't told.
   bool is_touched_ = false;
-  std::optional<TimePoint> wheel_rests_;
+  Alarm wheel_rests_;
 };
 
 void DeclarePickerColumn(Slots& slots) {

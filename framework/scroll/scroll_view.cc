@@ -809,14 +809,11 @@ void RenderScrollView::PlaceHeader() {
 
 // One after the other, as long as one sees them.
 void RenderScrollView::LightDots() {
-  const TimePoint now = TimePoint::Now();  // as alarms go
   const bool are_lit = refresher_.IsRefreshing() && !header_ && shown_.y < 0;
-  if (are_lit && lit_dot_ >= 0 && now < next_dot_) return;
+  if (are_lit && lit_dot_ >= 0 && !next_dot_.Rings()) return;
   const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;
   if (std::exchange(lit_dot_, lit) != lit) MarkNeedsPaint();
-  if (!are_lit) return;
-  next_dot_ = now + kDotTime;
-  AnimateAfter(kDotTime);
+  if (are_lit) next_dot_.Set(*this, kDotTime);
 }
 
 void RenderScrollView::SetRefresherEnabled(bool enabled) {

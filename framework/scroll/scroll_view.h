@@ -171,7 +171,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   Refresher refresher_;
   RenderObject* header_;
   int lit_dot_ = -1;  // of three, where there is no header
-  TimePoint next_dot_;
+  Alarm next_dot_;
 
   Point wanted_{NAN, NAN};  // by a script; NaN: stays
   bool wants_by_attribute_ = false;

@@ -1,11 +1,11 @@
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 
 #include "framework/box/box_shape.h"
 #include "framework/input/pointers.h"
 #include "framework/render/painter.h"
 #include "framework/render/placed_children.h"
+#include "framework/scroll/alarm.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"
 
@@ -18,6 +18,7 @@ namespace {
 constexpr double kDragSlop = 18;  // points, until a finger turns pages
 constexpr double kDefaultAlignment = -100;
 constexpr TimeDelta kLeastInterval = std::chrono::milliseconds(16);
+constexpr double kUsualDuration = 500;  // milliseconds, in which the spring has its own pace
 
 enum ScrollState : uint8_t { kBegins, kMoves, kRests };
 enum PageSource : uint8_t { kScript, kAutoplay, kFinger };
@@ -92,7 +93,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
   void Touched() override {
     is_touched_ = true;
-    is_animated_to_ = false;  // it stops where it is
+    movement_ = Movement();  // it stops where it is
   }
   void Released() override {
     is_touched_ = false;
@@ -100,7 +101,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
       TurnTo(*std::exchange(delayed_page_, {}));
     } else if (!IsMoving() && (offset_ != RestOf(page_) || IsHeldBack())) {
       SpringTo(NearestPage(offset_), 0, kFinger);
-    } else if (!IsMoving() && !turns_at_) {
+    } else if (!IsMoving() && !turns_.IsSet()) {
       WaitForAutoplay();  // the finger has stopped a turn before it moved anything
     }
   }
@@ -142,10 +143,12 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
 
   bool Animate(TimePoint now) override {
-    if (is_animated_to_) return Step(now);
-    // A busy thread begins its frames late: their time may lie before that of the alarm.
-    if (turns_at_ && TimePoint::Now() >= *turns_at_) Autoplay();
-    return is_animated_to_;
+    if (IsMoving()) {
+      Step(now);
+    } else if (turns_.Rings()) {
+      Autoplay();
+    }
+    return IsMoving();
   }
 
  private:
@@ -233,7 +236,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   // --- Movement ---
 
-  bool IsMoving() const { return is_animated_to_; }
+  bool IsMoving() const { return !movement_.IsOver(); }
   // A finger has stopped what a script had asked for.
   bool IsHeldBack() const { return wanted_page_ != page_ && wanted_page_ <= LastPage(); }
 
@@ -244,49 +247,40 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     if (props_.indicator_dots && NearestDot() != front) MarkNeedsPaint();
     MarkMoved();
     const auto state = std::exchange(has_told_move_, true) ? kMoves : kBegins;
-    if (state == kBegins) turns_at_.reset();
+    if (state == kBegins) turns_.Stop();
     TellScroll(state);
   }
   void TellScroll(ScrollState state) const {
     if (handlers_.scroll) vm::CallHandler(handlers_.scroll, peer_, offset_ - RestOf(page_), state);
   }
 
-  void Begin(int page, PageSource source) {
+  void Begin(int page, PageSource source, Movement movement) {
     target_page_ = page;
     source_ = source;
-    from_ = offset_;
-    is_animated_to_ = true;
-    started_.reset();
+    movement_ = std::move(movement);
     StartAnimating();
   }
   void SpringTo(int page, double speed, PageSource source) {
-    spring_ = Spring::Within(offset_, RestOf(page), speed);
-    easing_ = nullptr;
-    Begin(page, source);
+    Begin(page, source, Movement(Spring::Within(offset_, RestOf(page), speed)));
   }
   void Turn(int page, PageSource source) {
-    if (props_.easing_function == "default") return SpringTo(page, 0, source);
-    easing_ = EasingOf(props_.easing_function);
-    Begin(page, source);
+    const double end = RestOf(page), duration = FiniteOr(props_.duration, 0);
+    if (props_.easing_function == "default" && duration > 0) {
+      const double rate = kSpring * kUsualDuration / duration;
+      Begin(page, source, Movement(Spring{.from = offset_, .to = end, .rate = rate}));
+    } else {
+      Begin(page, source,
+            Movement(Ease{offset_, end, duration / 1000, EasingOf(props_.easing_function)}));
+    }
   }
 
-  bool Step(TimePoint now) {
-    if (!started_) started_ = now;
-    const double seconds = std::chrono::duration<double>(now - *started_).count();
+  void Step(TimePoint now) {
     const double end = RestOf(target_page_);
-    double offset = end;
-    if (easing_) {
-      const double duration = FiniteOr(props_.duration, 0) / 1000;
-      if (seconds < duration)
-        offset = from_ + (end - from_) * easing_->GetValue(seconds / duration);
-    } else if (!spring_.Done(seconds)) {
-      offset = spring_.At(seconds);
-    }
-    MoveTo(offset);
-    if (offset != end) return true;
-    is_animated_to_ = false;
-    Rest(target_page_, source_);
-    return false;
+    if (Ease* const ease = movement_.As<Ease>()) ease->to = end;
+    const double offset = movement_.At(now);
+    const bool arrives = movement_.IsOver();
+    MoveTo(arrives ? end : offset);
+    if (arrives) Rest(target_page_, source_);
   }
 
   void Rest(int page, PageSource source) {
@@ -319,7 +313,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     } else if (animated) {
       TurnTo(wanted_page_);
     } else {
-      is_animated_to_ = false;
+      movement_ = Movement();
       const int shown = std::min(wanted_page_, LastPage());
       if (shown != wanted_page_) return ShowWantedPage();  // its item has yet to come
       MoveTo(RestOf(shown));
@@ -350,15 +344,11 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   // --- Autoplay ---
 
   void WaitForAutoplay() {
-    turns_at_.reset();
+    turns_.Stop();
     if (!props_.autoplay || LastPage() == 0 || !attached()) return;
-    const TimeDelta interval =
-        std::max(kLeastInterval, Milliseconds(FiniteOr(props_.interval, 5000)));
-    turns_at_ = TimePoint::Now() + interval;
-    AnimateAfter(interval);
+    turns_.Set(*this, std::max(kLeastInterval, Milliseconds(FiniteOr(props_.interval, 5000))));
   }
   void Autoplay() {
-    turns_at_.reset();
     if (!props_.autoplay || LastPage() == 0 || !attached()) return;
     bool is_covered = false;
     for (const RenderObject* object = this; object; object = object->parent()) {
@@ -423,14 +413,11 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   bool is_touched_ = false, has_drag_ = false;
   double drag_place_ = 0, drag_offset_ = 0;
 
-  bool is_animated_to_ = false, has_told_move_ = false;
-  int target_page_ = 0;
+  Movement movement_;
+  int target_page_ = 0;  // of it
   PageSource source_ = kScript;
-  double from_ = 0;
-  Spring spring_;
-  std::unique_ptr<tarnwell::gfx::TimingFunction> easing_;  // null: the spring
-  std::optional<TimePoint> started_;
-  std::optional<TimePoint> turns_at_;
+  bool has_told_move_ = false;
+  Alarm turns_;
 };
 
 void DeclareSwiper(Slots& slots) {

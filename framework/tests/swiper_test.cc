@@ -149,6 +149,23 @@ TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
   EXPECT_EQ(kColors[4], window.At(100, 50));
 }
 
+TEST(SwiperTest, ATurnTakesAsLongAsScriptsSay) {
+  const auto frames = [](float duration, const char* easing) {
+    Fixture fixture(2, {.duration = duration, .easing_function = easing});
+    fixture.window.Call<Slot::kSwiperAnimateToPage>(fixture.swiper.swiper(), 1);
+    int count = 0;
+    while (changes.empty() && fixture.window.Frame()) ++count;
+    return count;
+  };
+  for (const char* easing : {"default", "linear"}) {
+    const int usual = frames(500, easing);
+    // A frame or two go by before it sets off.
+    EXPECT_NEAR(usual * 4, frames(2000, easing), 8) << easing;
+    EXPECT_NEAR(usual / 5, frames(100, easing), 2) << easing;
+    EXPECT_EQ(1, frames(0, easing)) << easing;
+  }
+}
+
 TEST(SwiperTest, ACircularOneGoesRoundAndShowsAPageTwice) {
   Fixture fixture(2, {.circular = true, .previous_margin = 20, .next_margin = 20});
   EXPECT_EQ(kColors[1], fixture.window.At(10, 50));
