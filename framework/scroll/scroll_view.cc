@@ -33,19 +33,22 @@ RenderScrollView::RenderScrollView(Peer peer, const ScrollViewProps& props,
       handlers_(handlers),
       late_(peer, ScrollViewMountChild, children),
       late_changed_(late_.HasMissing()),
-      refresher_(peer, props_, handlers_, y_),
-      header_(refresher_header) {
+      content_(*this, props_),
+      target_(content_),
+      shared_(content_),
+      refresher_(peer, props_, handlers_, content_.y) {
+  content_.header = refresher_header;
   SetChildren(ReadList<RenderObject>(children));
   PlaceHeader();
   SetPulls();
-  if (props.scroll_top || props.scroll_left) wanted_ = {props.scroll_left, props.scroll_top};
+  if (props.scroll_top || props.scroll_left) target_.StartAt({props.scroll_left, props.scroll_top});
 }
 
 void RenderScrollView::Visit(vm::Visitor& visitor) const {
   RenderObject::Visit(visitor);
   late_.Visit(visitor);
-  visitor.Visit(header_);
-  if (wanted_row_) visitor.Visit(wanted_row_->row);
+  visitor.Visit(content_.header);
+  target_.Visit(visitor);
   for (const RenderObject* header : sticky_) visitor.Visit(header);
 }
 
@@ -57,34 +60,30 @@ void RenderScrollView::Layout(Size size) {
     late_.Update(*this);
     PlaceHeader();
   }
-  const Size content_before = content_;
+  const Size content_before = content_.size;
   has_sections_ = HasSections(*this);
   // Without anchoring, rows that come and go move what one sees, but not those that turn out to be
   // longer than expected.
-  if (has_sections_ && !props_.scroll_anchoring && !holds_position_) LayOutRows(true);
-  std::vector<Anchor> anchors = FindAnchors();
+  if (has_sections_ && target_.IsLoose()) LayOutRows(true);
+  target_.Begin(has_sections_);
   // Sections lay out what is near, and that may turn out to be elsewhere.
   for (int round = 0; round < kLayoutRounds; ++round) {
-    const double seen = main().offset();
+    const double seen = content_.main().offset();
     LayOutRows();
-    const auto anchor = std::ranges::find_if(
-        anchors, [this](const Anchor& anchor) { return IsBelow(*anchor.row); });
-    const double shift = anchor == anchors.end() ? 0 : StartOf(*anchor->row) - seen - anchor->below;
-    x_.SetLengths(content_.width, size.width, IsHorizontal() ? shift : 0);
-    y_.SetLengths(content_.height, size.height, IsHorizontal() ? 0 : shift);
-    double& reported = IsHorizontal() ? reported_.x : reported_.y;
+    const double shift = target_.Shift();
+    content_.x.SetLengths(content_.size.width, size.width, content_.IsHorizontal() ? shift : 0);
+    content_.y.SetLengths(content_.size.height, size.height, content_.IsHorizontal() ? 0 : shift);
+    double& reported = content_.IsHorizontal() ? reported_.x : reported_.y;
     reported += shift;  // nobody has scrolled
-    if (!is_moving_ && main().offset() == reported) to_ends_ = ToEnds();
+    if (!is_moving_ && content_.main().offset() == reported) to_ends_ = ToEnds();
     refresher_.Resized();
-    GoWhereScriptsWant(anchors);
-    if (!has_sections_ || main().offset() == seen) break;
+    target_.Reach(is_new_);
+    if (!has_sections_ || content_.main().offset() == seen) break;
   }
-  wanted_ = {NAN, NAN};
-  if (wanted_row_ && !wanted_row_->is_on_its_way) wanted_row_.reset();
-  holds_position_ = false;
+  target_.End();
   prelayout_ = 0;
   // The refresher is painted at the content's far edge.
-  if (props_.reverse && content_ != content_before) MarkNeedsPaint();
+  if (props_.reverse && content_.size != content_before) MarkNeedsPaint();
   StickHeaders();
   if (std::exchange(is_new_, false)) {
     if (props_.refresher_triggered) Refresh(true, 0, "");
@@ -95,7 +94,7 @@ void RenderScrollView::Layout(Size size) {
 
 void RenderScrollView::LayOutRows(bool only_places) {
   const EdgeInsets& padding = props_.padding;
-  const bool horizontal = IsHorizontal();
+  const bool horizontal = content_.IsHorizontal();
   float before = horizontal ? padding.left : padding.top;
   float behind = horizontal ? padding.right : padding.bottom;
   if (props_.reverse) std::swap(before, behind);
@@ -122,17 +121,17 @@ void RenderScrollView::LayOutRows(bool only_places) {
   float length = before, least = 0;
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
-    if (child->parent() != this || child == header_) continue;
+    if (child->parent() != this || child == content_.header) continue;
     VisiblePart own = part;
-    own.start = static_cast<float>(main().offset() - length);
+    own.start = static_cast<float>(content_.main().offset() - length);
     rows.emplace_back(child, child->LayoutPart(own));
     length += rows.back().second;
     if (child->StandsApart()) least = std::max(least, part.PutInFirstView(*child));
   }
   length = std::max(length + behind, least);
-  content_ = horizontal ? Size{std::max(length, size().width), size().height}
-                        : Size{size().width, std::max(length, size().height)};
-  const float all = horizontal ? content_.width : content_.height;
+  content_.size = horizontal ? Size{std::max(length, size().width), size().height}
+                             : Size{size().width, std::max(length, size().height)};
+  const float all = horizontal ? content_.size.width : content_.size.height;
   float start = before;
   for (const auto& [row, own] : rows) {
     row->PutAt(row->StandsApart()
@@ -141,136 +140,24 @@ void RenderScrollView::LayOutRows(bool only_places) {
     start += own;
     if (!props_.scroll_x || !props_.scroll_y) continue;
     const auto right = static_cast<float>(row->place().x) + row->size().width + padding.right;
-    content_.width = std::max(content_.width, right);  // the widest row counts
+    content_.size.width = std::max(content_.size.width, right);  // the widest row counts
   }
-  if (header_ && header_->parent() == this) {
-    const float own = header_->LayoutPart({.length = size().height, .across = size().width});
-    header_->PutAt({0, props_.reverse ? all : -own});
+  if (content_.header && content_.header->parent() == this) {
+    const float own =
+        content_.header->LayoutPart({.length = size().height, .across = size().width});
+    content_.header->PutAt({0, props_.reverse ? all : -own});
   }
 }
 
 // Headers stay at the edge of the window; scripts hear of it with the next frame.
 void RenderScrollView::StickHeaders() {
   for (RenderStickyHeader* header : sticky_) {
-    if (!IsBelow(*header)) continue;
+    if (!content_.Holds(*header)) continue;
     const RenderObject& section = *header->parent();
-    const Size box = &section == this ? content_ : section.size();
-    header->Stick(main().offset() - (&section == this ? 0 : StartOf(section)),
-                  IsHorizontal() ? box.width : box.height);
+    const Size box = &section == this ? content_.size : section.size();
+    header->Stick(content_.main().offset() - (&section == this ? 0 : content_.StartOf(section)),
+                  content_.IsHorizontal() ? box.width : box.height);
     if (header->HasNews()) StartAnimating();
-  }
-}
-
-// ---- What one sees stays --------------------------------------------------------------------
-
-// Those of sections are rows, too.
-std::vector<RenderScrollView::Anchor> RenderScrollView::FindAnchors() const {
-  const double seen = main().offset();
-  const bool may_stay = seen > 0 && (props_.scroll_anchoring || has_sections_);
-  if (!may_stay && !holds_position_) return {};
-  std::vector<Anchor> anchors;
-  Children rows;
-  for (RenderObject* row = last_child(); row; row = row->previous_sibling()) {
-    if (row != header_) rows.push_back(row);
-  }
-  while (!rows.empty()) {
-    const RenderObject* row = rows.back();
-    rows.pop_back();
-    const double length = IsHorizontal() ? row->size().width : row->size().height;
-    const double start = StartOf(*row);
-    if (!(length > 0) || start + length <= seen || row->StandsApart() ||
-        dynamic_cast<const RenderStickyHeader*>(row)) {
-      continue;
-    }
-    if (start >= seen + main().view()) break;
-    const auto* section = dynamic_cast<const RenderSection*>(row);
-    const Children inner = section ? section->RowsBehind(seen - start) : Children();
-    if (inner.empty()) anchors.push_back({row, start - seen});
-    rows.insert(rows.end(), inner.rbegin(), inner.rend());
-  }
-  return anchors;
-}
-
-double RenderScrollView::StartOf(const RenderObject& row) const {
-  const Point place = PlaceInContent(row);
-  const double along = IsHorizontal() ? place.x : place.y;
-  if (!props_.reverse) return along;
-  return IsHorizontal() ? content_.width - along - row.size().width
-                        : content_.height - along - row.size().height;
-}
-
-Point RenderScrollView::PlaceInContent(const RenderObject& row) const {
-  Point place;
-  for (const RenderObject* object = &row; object && object != this; object = object->parent()) {
-    place = {place.x + object->place().x, place.y + object->place().y};
-  }
-  return place;
-}
-
-bool RenderScrollView::IsBelow(const RenderObject& row) const {
-  const RenderObject* object = &row;
-  while (object && object != this) object = object->parent();
-  return object;
-}
-
-// Once more in each round: the end may turn out to be further down.
-void RenderScrollView::GoWhereScriptsWant(std::vector<Anchor>& anchors) {
-  // Attributes of one call count together, in whatever order they come.
-  if (std::exchange(wants_by_attribute_, false) && props_.scroll_with_animation && !is_new_ &&
-      !wanted_row_) {
-    return MoveByScript(wanted_, true, 0, "ease");
-  }
-  const auto go = [&](Axis& axis, double to) {
-    if (std::isnan(to)) return;
-    is_drag_ = false;
-    if (&axis == &main()) anchors.clear();
-    axis.MoveTo(axis.Limit(to));
-  };
-  go(x_, wanted_.x);
-  go(y_, wanted_.y);
-  GoToWantedRow(anchors);
-}
-
-// The row may have come with the same tick.
-void RenderScrollView::GoToWantedRow(std::vector<Anchor>& anchors) {
-  if (!wanted_row_) return;
-  const WantedRow wanted = *wanted_row_;
-  if (!IsBelow(*wanted.row) || (wanted.is_on_its_way && !main().IsMoving())) {
-    return wanted_row_.reset();
-  }
-  const double start = StartOf(*wanted.row);
-  const double length = IsHorizontal() ? wanted.row->size().width : wanted.row->size().height;
-  const double view = main().view(), now = main().offset();
-  const ScrollIntoViewOptions& options = wanted.options;
-  enum : uint8_t { kEnd = 1, kCenter, kStart, kNearest };
-  const double at_end = start + length - view;
-  double target = start;
-  if (options.alignment == kEnd) target = at_end;
-  if (options.alignment == kCenter) target = (start + at_end) / 2;
-  if (options.alignment == kNearest && start >= now) target = at_end;
-  if (!std::isnan(options.offset)) target += options.offset;
-  if (wanted.is_on_its_way) return main().Redirect(target);
-
-  const bool is_seen = start >= now && at_end <= now;
-  const bool is_far =
-      start + length < now - props_.cache_extent || start > now + view + props_.cache_extent;
-  if ((options.alignment == kNearest && is_seen) || (options.within_extent && is_far)) {
-    return wanted_row_.reset();
-  }
-  is_drag_ = false;
-  if (options.animated) {
-    main().EaseTo(target, 0, "ease");
-    wanted_row_->is_on_its_way = true;
-    StartAnimating();
-  } else {
-    Stop();
-    main().MoveTo(main().Limit(target));
-    anchors = {{wanted.row, start - main().offset()}};
-    // The next round only looks where the row has come to lie.
-    wanted_row_->options.within_extent = false;
-    if (options.alignment == kNearest) {
-      wanted_row_->options.alignment = start < now ? kStart : kEnd;
-    }
   }
 }
 
@@ -284,8 +171,8 @@ float RenderScrollView::LayoutPart(const VisiblePart& part) {
 
 DOMScrollPosition RenderScrollView::Position() {
   window().LayOut();
-  return {content_.width, content_.height, static_cast<float>(x_.offset()),
-          static_cast<float>(y_.offset())};
+  return {content_.size.width, content_.size.height, static_cast<float>(content_.x.offset()),
+          static_cast<float>(content_.y.offset())};
 }
 
 void RenderScrollView::UpdateChildren(Children children) {
@@ -305,10 +192,10 @@ void RenderScrollView::Paint(Painter& painter) {
   if (refresher_.IsEnabled()) {
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {
       if (props_.reverse) {
-        ui::Canvas_translate(canvas, 0, content_.height);
+        ui::Canvas_translate(canvas, 0, content_.size.height);
         ui::Canvas_scale(canvas, 1, -1);
       }
-      refresher_.Draw(canvas, size, header_, lit_dot_);
+      refresher_.Draw(canvas, size, content_.header, lit_dot_);
     });
   }
   const Children rows = FromBackToFront();
@@ -316,7 +203,7 @@ void RenderScrollView::Paint(Painter& painter) {
     if (row->parent() == this) painter.Paint(*row, row->place());
   }
   for (RenderStickyHeader* header : std::vector(sticky_)) {
-    if (IsBelow(*header)) painter.Paint(*header, PlaceInContent(*header));
+    if (content_.Holds(*header)) painter.Paint(*header, content_.PlaceOf(*header));
   }
 }
 
@@ -327,15 +214,16 @@ Children RenderScrollView::FromBackToFront() const {
     if (!dynamic_cast<RenderStickyHeader*>(row)) rows.push_back(row);
   }
   if (props_.paint_order == kFirstOnTop) std::ranges::reverse(rows);
-  if (header_ && header_->parent() == this) rows.insert(rows.begin(), header_);
+  if (content_.header && content_.header->parent() == this)
+    rows.insert(rows.begin(), content_.header);
   return rows;
 }
 
 // Where the window begins in the content.
 Point RenderScrollView::WindowStart() const {
   if (!props_.reverse) return shown_;
-  return IsHorizontal() ? Point{content_.width - size().width - shown_.x, shown_.y}
-                        : Point{shown_.x, content_.height - size().height - shown_.y};
+  return content_.IsHorizontal() ? Point{content_.size.width - size().width - shown_.x, shown_.y}
+                                 : Point{shown_.x, content_.size.height - size().height - shown_.y};
 }
 
 int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
@@ -358,11 +246,11 @@ void RenderScrollView::AddInFront(ui::Ref<ui::SceneBuilder> scene) const {
   if (!props_.show_scrollbar || !bar_.IsSeen()) return;
   const auto draw = [this](ui::Ref<ui::Canvas> canvas, Size size) {
     if (props_.reverse) {
-      ui::Canvas_translate(canvas, IsHorizontal() ? size.width : 0,
-                           IsHorizontal() ? 0 : size.height);
-      ui::Canvas_scale(canvas, IsHorizontal() ? -1 : 1, IsHorizontal() ? 1 : -1);
+      ui::Canvas_translate(canvas, content_.IsHorizontal() ? size.width : 0,
+                           content_.IsHorizontal() ? 0 : size.height);
+      ui::Canvas_scale(canvas, content_.IsHorizontal() ? -1 : 1, content_.IsHorizontal() ? 1 : -1);
     }
-    bar_.Draw(canvas, x_, y_);
+    bar_.Draw(canvas, content_.x, content_.y);
   };
   Painter::DrawOnce(scene, draw, size());
 }
@@ -384,14 +272,15 @@ bool RenderScrollView::HitTest(HitPath& path, Point point) const {
   const bool is_inside = Contains(in_view);
   if (!is_inside && !props_.disable_clip) return false;
   const auto is_hit = [&](const RenderObject* row) {
-    const Point start = PlaceInContent(*row->parent());
+    const Point start = content_.PlaceOf(*row->parent());
     return HitTestChild(path, *row, {point.x - start.x, point.y - start.y});
   };
   const Children rows = FromBackToFront();
-  const bool hits =
-      std::any_of(sticky_.rbegin(), sticky_.rend(),
-                  [&](const RenderObject* header) { return IsBelow(*header) && is_hit(header); }) ||
-      std::any_of(rows.rbegin(), rows.rend(), is_hit);
+  const bool hits = std::any_of(sticky_.rbegin(), sticky_.rend(),
+                                [&](const RenderObject* header) {
+                                  return content_.Holds(*header) && is_hit(header);
+                                }) ||
+                    std::any_of(rows.rbegin(), rows.rend(), is_hit);
   if (hits || is_inside) path.Add(*this, in_view);
   return hits;
 }
@@ -404,7 +293,7 @@ void RenderScrollView::Step(Axis& axis, double to, bool by_finger) {
 }
 
 void RenderScrollView::Moved() {
-  const Point offset{x_.offset(), y_.offset()};
+  const Point offset{content_.x.offset(), content_.y.offset()};
   if (offset.x == shown_.x && offset.y == shown_.y) return;
   shown_ = offset;
   StickHeaders();
@@ -415,8 +304,8 @@ void RenderScrollView::Moved() {
 
 // Start and end are told once for a movement, however it went on.
 bool RenderScrollView::Animate(TimePoint now) {
-  ShareGlide(now);
-  for (Axis* axis : {&x_, &y_}) {
+  shared_.ShareGlide(now);
+  for (Axis* axis : {&content_.x, &content_.y}) {
     if (axis->IsMoving()) Step(*axis, axis->At(now), false);
   }
   const bool moves = shown_.x != reported_.x || shown_.y != reported_.y;
@@ -431,9 +320,10 @@ bool RenderScrollView::Animate(TimePoint now) {
   }
   const bool has_more_to_tell = refresher_.Tell();
   LightDots();
-  const bool goes_on = x_.IsMoving() || y_.IsMoving() || std::exchange(was_led_, false);
+  const bool goes_on =
+      content_.x.IsMoving() || content_.y.IsMoving() || std::exchange(was_led_, false);
   if (moves || is_moving_) bar_.Show();
-  if (is_moving_ && !goes_on && !x_.IsHeld() && !y_.IsHeld()) {
+  if (is_moving_ && !goes_on && !content_.x.IsHeld() && !content_.y.IsHeld()) {
     is_moving_ = false;
     Report(handlers_.scroll_end);
     bar_.FadeLater(*this);
@@ -448,17 +338,17 @@ void RenderScrollView::Report(OnScroll handler) {
   vm::CallHandler(handler, peer_,
                   ScrollReport{.scroll_top = shown_.y,
                                .scroll_left = shown_.x,
-                               .scroll_width = content_.width,
-                               .scroll_height = content_.height,
-                               .delta_x = Turned(reported_.x - shown_.x, x_),
-                               .delta_y = Turned(reported_.y - shown_.y, y_),
-                               .is_drag = is_drag_});
+                               .scroll_width = content_.size.width,
+                               .scroll_height = content_.size.height,
+                               .delta_x = content_.Turned(reported_.x - shown_.x, content_.x),
+                               .delta_y = content_.Turned(reported_.y - shown_.y, content_.y),
+                               .is_drag = content_.is_drag});
 }
 
 // Content that is pulled past one end is no further from the other.
 RenderScrollView::Distances RenderScrollView::ToEnds() const {
-  const double offset = std::clamp(main().offset(), 0.0, main().Last());
-  return {offset, main().Last() - offset};
+  const double offset = std::clamp(content_.main().offset(), 0.0, content_.main().Last());
+  return {offset, content_.main().Last() - offset};
 }
 
 // Each once, when it comes near.
@@ -471,36 +361,13 @@ void RenderScrollView::ReportEnds() {
   tell(handlers_.to_lower, before.end, now.end, props_.lower_threshold);
 }
 
-void RenderScrollView::Stop() {
-  if (!x_.IsMoving() && !y_.IsMoving()) return;
-  x_.Stop();
-  y_.Stop();
-  StartAnimating();
-}
-
-// Each way for itself: scripts may set both in one tick, one after the other.
-void RenderScrollView::MoveByScript(Point target, bool animated, double seconds, Utf8 easing) {
-  const auto go = [&](Axis& axis, double to, double& jump) {
-    if (std::isnan(to)) return;
-    if (&axis == &main()) wanted_row_.reset();
-    axis.Stop();
-    jump = animated ? NAN : to;
-    if (!animated) return MarkNeedsLayout();
-    is_drag_ = false;
-    axis.EaseTo(to, seconds, easing);
-  };
-  wants_by_attribute_ = false;
-  go(x_, target.x, wanted_.x);
-  go(y_, target.y, wanted_.y);
-  StartAnimating();
-}
-
 // ---- Fingers and wheel ----------------------------------------------------------------------
 
 bool RenderScrollView::IsAlong(const Drag& drag) const {
   if (!props_.scroll_enabled || !(props_.scroll_x || props_.scroll_y)) return false;
   if (refresher_.IsLocked()) return false;
-  const bool horizontal = props_.scroll_x && props_.scroll_y ? drag.horizontal : IsHorizontal();
+  const bool horizontal =
+      props_.scroll_x && props_.scroll_y ? drag.horizontal : content_.IsHorizontal();
   const double way = horizontal ? drag.place.x - drag.start.x : drag.place.y - drag.start.y;
   return horizontal == drag.horizontal && std::abs(way) > MinDrag();
 }
@@ -512,33 +379,33 @@ double RenderScrollView::MinDrag() const {
 // One that is at its end leaves the next drag to the scroller around it.
 bool RenderScrollView::Wants(const Drag& drag) const {
   if (!IsAlong(drag)) return false;
-  const Axis& axis = drag.horizontal ? x_ : y_;
+  const Axis& axis = drag.horizontal ? content_.x : content_.y;
   const double way = drag.horizontal ? drag.start.x - drag.place.x : drag.start.y - drag.place.y;
-  if (axis.Limit(axis.offset() + Turned(way, axis)) != axis.offset()) return true;
-  const ScrollPartner* const partner = PartnerOf(axis);
+  if (axis.Limit(axis.offset() + content_.Turned(way, axis)) != axis.offset()) return true;
+  const ScrollPartner* const partner = shared_.PartnerOf(axis);
   return partner && partner->CanMove(way);
 }
 
 bool RenderScrollView::WantsPastEnd(const Drag& drag) const {
   if (!IsAlong(drag) || leaves_drags_) return false;
-  const Axis& axis = drag.horizontal ? x_ : y_;
+  const Axis& axis = drag.horizontal ? content_.x : content_.y;
   const double way = drag.horizontal ? drag.start.x - drag.place.x : drag.start.y - drag.place.y;
-  return axis.Pulls(Turned(way, axis) < 0);
+  return axis.Pulls(content_.Turned(way, axis) < 0);
 }
 
 void RenderScrollView::Move(const Drag& drag) {
   const auto follow = [&](Axis& axis, double start, double end) {
-    if (!ScrollsAlong(axis)) return;
+    if (!content_.ScrollsAlong(axis)) return;
     // The first points were needed to find out what the finger wants.
     const double least = MinDrag(), begin = start + std::clamp(end - start, -least, least);
-    const double place = Turned(end, axis);
-    if (!axis.IsHeld()) axis.Hold(Turned(begin, axis));
-    axis.Slip(Share(axis, axis.WayTo(place), true));
+    const double place = content_.Turned(end, axis);
+    if (!axis.IsHeld()) axis.Hold(content_.Turned(begin, axis));
+    axis.Slip(shared_.Share(axis, axis.WayTo(place), true));
     Step(axis, axis.Under(place), true);
   };
-  is_drag_ = true;
-  follow(x_, drag.start.x, drag.place.x);
-  follow(y_, drag.start.y, drag.place.y);
+  content_.is_drag = true;
+  follow(content_.x, drag.start.x, drag.place.x);
+  follow(content_.y, drag.start.y, drag.place.y);
 }
 
 // Scripts may have it glide on faster or slower; a positive speed leads to the end.
@@ -550,40 +417,40 @@ double RenderScrollView::Adjusted(double speed) const {
 }
 
 void RenderScrollView::End(const Drag& drag) {
-  x_.LetGo();
-  y_.LetGo();
+  content_.x.LetGo();
+  content_.y.LetGo();
   const bool opens = refresher_.LetGo();
   ComeBack();
   const auto throw_on = [&](Axis& axis, double speed) {
-    if (!ScrollsAlong(axis) || axis.IsMoving()) return;
-    speed = Turned(Adjusted(Turned(speed, axis)), axis);
-    if (ReleasePartner(axis, speed) || !(std::abs(speed) >= kLeastGlide)) return;
-    axis.GlideBy(Turned(std::clamp<double>(speed, -kFastestGlide, kFastestGlide), axis),
+    if (!content_.ScrollsAlong(axis) || axis.IsMoving()) return;
+    speed = content_.Turned(Adjusted(content_.Turned(speed, axis)), axis);
+    if (shared_.Release(axis, speed) || !(std::abs(speed) >= kLeastGlide)) return;
+    axis.GlideBy(content_.Turned(std::clamp<double>(speed, -kFastestGlide, kFastestGlide), axis),
                  props_.fast_deceleration ? kKeptSpeedFast : kKeptSpeed);
   };
   if (!opens) {
-    throw_on(x_, -drag.velocity.x);
-    throw_on(y_, -drag.velocity.y);
+    throw_on(content_.x, -drag.velocity.x);
+    throw_on(content_.y, -drag.velocity.y);
   }
   StartAnimating();
 }
 
 void RenderScrollView::Touched() {
-  Stop();
-  if (ScrollPartner* const partner = PartnerOf(main())) partner->LeaveDrags();
+  content_.Stop();
+  if (ScrollPartner* const partner = shared_.PartnerOf(content_.main())) partner->LeaveDrags();
 }
 
 // A tap has caught it on its way back, or the content in it has moved it.
 void RenderScrollView::Released() {
   leaves_drags_ = false;
-  x_.LetGo();
-  y_.LetGo();
+  content_.x.LetGo();
+  content_.y.LetGo();
   ComeBack();
   if (is_moving_) StartAnimating();
 }
 
 void RenderScrollView::ComeBack() {
-  for (Axis* axis : {&x_, &y_}) {
+  for (Axis* axis : {&content_.x, &content_.y}) {
     if (axis->IsMoving() || !axis->IsOutside()) continue;
     axis->SpringTo(axis->Limit(axis->offset()));
     StartAnimating();
@@ -592,18 +459,18 @@ void RenderScrollView::ComeBack() {
 
 bool RenderScrollView::Wheel(Point way) {
   if (!props_.scroll_enabled || refresher_.IsLocked()) return false;
-  Stop();
-  is_drag_ = false;
+  content_.Stop();
+  content_.is_drag = false;
   bool has_moved = false;
   const auto turn = [&](Axis& axis, double way) {
-    if (!ScrollsAlong(axis) || way == 0) return;
-    const double step = Turned(way, axis), shared = Share(axis, step, false);
+    if (!content_.ScrollsAlong(axis) || way == 0) return;
+    const double step = content_.Turned(way, axis), shared = shared_.Share(axis, step, false);
     const double before = axis.offset();
     Step(axis, axis.Limit(before + step - shared), false);
     has_moved |= shared != 0 || axis.offset() != before;
   };
-  turn(x_, way.x);
-  turn(y_, way.y);
+  turn(content_.x, way.x);
+  turn(content_.y, way.y);
   return has_moved;
 }
 
@@ -613,110 +480,46 @@ ScrollPartner* RenderScrollView::scroll_partner(AssociativeContainer kind) {
   return kind == AssociativeContainer::kNestedScrollView && props_.type == kNested ? this : nullptr;
 }
 
-ScrollPartner* RenderScrollView::PartnerOf(const Axis& axis) const {
-  if (props_.associative_container == AssociativeContainer::kNone || &axis != &main()) {
-    return nullptr;
-  }
-  for (RenderObject* object = parent(); object; object = object->parent()) {
-    if (auto* partner = object->scroll_partner(props_.associative_container)) return partner;
-  }
-  return nullptr;
-}
-
-// Towards the container's end it goes first, then the content; back it is the other way round. What
-// both can't use pulls the container past its end, or else the content.
-double RenderScrollView::Share(Axis& axis, double step, bool by_finger) {
-  ScrollPartner* const partner = step != 0 ? PartnerOf(axis) : nullptr;
-  if (!partner) return 0;
-  double rest = step, shared = 0;
-  const auto pull = [&](double way) {
-    if (!partner->Pull(Turned(pulled_ + way, axis))) return;
-    pulled_ += way;
-    shared += way;
-    rest -= way;
-  };
-  const auto keep = [&](double most) {
-    if (most * rest > 0) rest -= std::abs(most) < std::abs(rest) ? most : rest;
-  };
-  const auto give = [&] {
-    const double left = Turned(partner->MoveBy(Turned(rest, axis)), axis);
-    shared += rest - left;
-    rest = left;
-  };
-  if (pulled_ * step < 0) pull(std::abs(pulled_) < std::abs(step) ? -pulled_ : step);
-  keep(axis.WayBack());
-  const double own = (step < 0 ? axis.First() : axis.Last()) - axis.Limit(axis.offset());
-  if (Turned(step, axis) > 0) {
-    give();
-    keep(own);
-  } else {
-    keep(own);
-    give();
-  }
-  if (by_finger && rest != 0) pull(rest);
-  return shared;
-}
-
-void RenderScrollView::ShareGlide(TimePoint now) {
-  Axis& axis = main();
-  const auto [way, speed] = axis.GlideAt(now);
-  if (way == 0) return;
-  const double shared = Share(axis, way, false), to = axis.offset() + way - shared;
-  axis.Slip(shared);
-  // Where neither can go on, the container bounces, if it does.
-  if (axis.Limit(to) != to && ReleasePartner(axis, Turned(speed, axis))) axis.Stop();
-}
-
-// True: it goes on by itself, and the content stays.
-bool RenderScrollView::ReleasePartner(Axis& axis, double speed) {
-  ScrollPartner* const partner = PartnerOf(axis);
-  if (!partner) return false;
-  if (std::exchange(pulled_, 0) != 0) speed = 0;
-  const double own = Turned(speed, axis);
-  // Whoever would move next in that direction is asked.
-  const bool content_goes = axis.Limit(axis.offset() + own) != axis.offset();
-  return !(content_goes && (speed < 0 || !partner->CanMove(speed))) && partner->Release(speed);
-}
-
 bool RenderScrollView::CanMove(double way) const {
-  const Axis& axis = main();
+  const Axis& axis = content_.main();
   const double place = axis.Limit(axis.offset());  // pulled content can't go further
-  return props_.scroll_enabled && ScrollsAlong(axis) && !refresher_.IsLocked() &&
-         axis.Limit(place + Turned(way, axis)) != place;
+  return props_.scroll_enabled && content_.ScrollsAlong(axis) && !refresher_.IsLocked() &&
+         axis.Limit(place + content_.Turned(way, axis)) != place;
 }
 
 double RenderScrollView::MoveBy(double way) {
   if (!CanMove(way)) return way;
-  Axis& axis = main();
-  is_drag_ = window().pointers().HasFingers();
-  if (is_drag_ && !axis.IsHeld()) axis.Hold(0);
+  Axis& axis = content_.main();
+  content_.is_drag = window().pointers().HasFingers();
+  if (content_.is_drag && !axis.IsHeld()) axis.Hold(0);
   was_led_ = true;
-  const double step = Turned(way, axis);
-  const double wanted = axis.offset() + step - Share(axis, step, false);
+  const double step = content_.Turned(way, axis);
+  const double wanted = axis.offset() + step - shared_.Share(axis, step, false);
   Step(axis, axis.Limit(wanted), false);
-  return Turned(wanted - axis.offset(), axis);
+  return content_.Turned(wanted - axis.offset(), axis);
 }
 
 bool RenderScrollView::Pull(double way) {
-  Axis& axis = main();
-  const double own = Turned(way, axis);
-  if (!props_.scroll_enabled || !ScrollsAlong(axis) || !axis.Pulls(own < 0)) return false;
+  Axis& axis = content_.main();
+  const double own = content_.Turned(way, axis);
+  if (!props_.scroll_enabled || !content_.ScrollsAlong(axis) || !axis.Pulls(own < 0)) return false;
   if (!axis.IsHeld()) axis.Hold(0);
   Step(axis, axis.Under(-own), true);
   return true;
 }
 
 bool RenderScrollView::Release(double speed) {
-  Axis& axis = main();
+  Axis& axis = content_.main();
   axis.LetGo();
   const bool opens = refresher_.LetGo();
   ComeBack();
   if (opens || axis.IsMoving()) return true;
   // It has met its end, and bounces there.
-  if (CanMove(speed) || !axis.Pulls(Turned(speed, axis) < 0) || std::abs(speed) < kLeastGlide) {
+  if (CanMove(speed) || !axis.Pulls(content_.Turned(speed, axis) < 0) ||
+      std::abs(speed) < kLeastGlide) {
     return false;
   }
-  axis.GlideBy(Turned(speed, axis), kKeptSpeed);
+  axis.GlideBy(content_.Turned(speed, axis), kKeptSpeed);
   StartAnimating();
   return true;
 }
@@ -742,8 +545,8 @@ void RenderScrollView::SetShowScrollbar(bool shows) {
   MarkLayerChanged();
 }
 void RenderScrollView::SetPulls() {
-  x_.SetPulls(props_.bounces, props_.bounces);
-  y_.SetPulls(props_.bounces || refresher_.IsEnabled(), props_.bounces);
+  content_.x.SetPulls(props_.bounces, props_.bounces);
+  content_.y.SetPulls(props_.bounces || refresher_.IsEnabled(), props_.bounces);
 }
 void RenderScrollView::SetPadding(EdgeInsets padding) {
   props_.padding = padding;
@@ -759,28 +562,22 @@ void RenderScrollView::SetPaintOrder(uint8_t order) {
   MarkNeedsLayout();
   MarkContentChanged();
 }
-void RenderScrollView::SetScrollTop(float top) {
-  MoveByScript({NAN, top}, false, 0, "");
-  wants_by_attribute_ = true;
-}
-void RenderScrollView::SetScrollLeft(float left) {
-  MoveByScript({left, NAN}, false, 0, "");
-  wants_by_attribute_ = true;
-}
+void RenderScrollView::SetScrollTop(float top) { target_.SetAttribute({NAN, top}); }
+void RenderScrollView::SetScrollLeft(float left) { target_.SetAttribute({left, NAN}); }
 void RenderScrollView::ScrollTo(const ScrollToOptions& options) {
   if (std::isnan(options.offset)) return;
-  const Point target = IsHorizontal() ? Point{options.offset, NAN} : Point{NAN, options.offset};
-  MoveByScript(target, options.animated, options.duration_ms / 1000.0, options.easing);
+  const Point target =
+      content_.IsHorizontal() ? Point{options.offset, NAN} : Point{NAN, options.offset};
+  target_.MoveTo(target, options.animated, options.duration_ms / 1000.0, options.easing);
 }
 
 void RenderScrollView::ScrollIntoView(RenderObject& target, const ScrollIntoViewOptions& options) {
-  if (!IsBelow(target)) AskForLateRow(*this, target);
-  wanted_row_ = {&target, options};
-  MarkNeedsLayout();
+  if (!content_.Holds(target)) AskForLateRow(*this, target);
+  target_.MoveTo(target, options);
 }
 void RenderScrollView::HoldPosition() {
-  Stop();
-  holds_position_ = true;
+  content_.Stop();
+  target_.Hold();
 }
 void RenderScrollView::Prelayout(double extent) {
   prelayout_ = extent > 0 ? std::min(static_cast<float>(extent), kMostReach) : 0;
@@ -799,17 +596,17 @@ void RenderScrollView::SetDisableClip(bool disable) {
 
 // Ahead of the rows, so behind them.
 void RenderScrollView::PlaceHeader() {
-  if (!header_) return;
+  if (!content_.header) return;
   if (!refresher_.IsEnabled()) {
-    Remove(*header_);
-  } else if (first_child() != header_) {
-    Insert(*header_, first_child());
+    Remove(*content_.header);
+  } else if (first_child() != content_.header) {
+    Insert(*content_.header, first_child());
   }
 }
 
 // One after the other, as long as one sees them.
 void RenderScrollView::LightDots() {
-  const bool are_lit = refresher_.IsRefreshing() && !header_ && shown_.y < 0;
+  const bool are_lit = refresher_.IsRefreshing() && !content_.header && shown_.y < 0;
   if (are_lit && lit_dot_ >= 0 && !next_dot_.Rings()) return;
   const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;
   if (std::exchange(lit_dot_, lit) != lit) MarkNeedsPaint();
@@ -829,12 +626,12 @@ void RenderScrollView::SetTwoLevelEnabled(bool enabled) {
   props_.two_level_enabled = enabled;
 }
 void RenderScrollView::Refresh(bool open, int32_t duration_ms, Utf8 easing) {
-  is_drag_ = false;
+  content_.is_drag = false;
   refresher_.Refresh(open, duration_ms, easing);
   StartAnimating();
 }
 void RenderScrollView::ShowTwoLevel(bool open, int32_t duration_ms, Utf8 easing) {
-  is_drag_ = false;
+  content_.is_drag = false;
   refresher_.ShowTwoLevel(open, duration_ms, easing);
   StartAnimating();
 }

@@ -1,13 +1,13 @@
 #pragma once
 
-#include <optional>
-
 #include "framework/input/pointers.h"
-#include "framework/scroll/axis.h"
 #include "framework/scroll/late_children.h"
 #include "framework/scroll/refresher.h"
 #include "framework/scroll/scroll_bar.h"
+#include "framework/scroll/scroll_content.h"
 #include "framework/scroll/scroll_partner.h"
+#include "framework/scroll/scroll_target.h"
+#include "framework/scroll/shared_scroll.h"
 
 namespace framework {
 
@@ -43,7 +43,9 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   bool WantsPastEnd(const Drag& drag) const override;
   void Move(const Drag& drag) override;
   void End(const Drag& drag) override;
-  bool IsGliding() const override { return is_drag_ && (x_.IsGliding() || y_.IsGliding()); }
+  bool IsGliding() const override {
+    return content_.is_drag && (content_.x.IsGliding() || content_.y.IsGliding());
+  }
   void Touched() override;
   void Released() override;
   bool Wheel(Point way) override;
@@ -94,26 +96,9 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void RefresherChanged();
 
  private:
-  struct Anchor {
-    const RenderObject* row = nullptr;
-    double below = 0;  // the view's start
-  };
-
-  bool IsHorizontal() const { return props_.scroll_x && !props_.scroll_y; }
-  // The way on which the rows lie.
-  Axis& main() { return IsHorizontal() ? x_ : y_; }
-  const Axis& main() const { return IsHorizontal() ? x_ : y_; }
-  // The first row of a reversed view lies at its far edge, and content moves the other way. Offsets
-  // and movements know nothing of that: what fingers do is turned round here.
-  double Turned(double way, const Axis& axis) const {
-    return props_.reverse && &axis == &main() ? -way : way;
-  }
   Point WindowStart() const;
   double MinDrag() const;
   bool IsAlong(const Drag& drag) const;
-  bool ScrollsAlong(const Axis& axis) const {
-    return &axis == &x_ ? props_.scroll_x : props_.scroll_y;
-  }
   double Adjusted(double speed) const;
   // What scrolls without a finger, and stands outside, comes back.
   void ComeBack();
@@ -122,26 +107,12 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void SetPulls();
   // All but the refresher's header.
   RenderObject* first_row() const {
-    return header_ && first_child() == header_ ? header_->next_sibling() : first_child();
+    return content_.header && first_child() == content_.header ? content_.header->next_sibling()
+                                                               : first_child();
   }
   void LayOutRows(bool only_places = false);
-  // The rows that are seen, for the first one may leave.
-  std::vector<Anchor> FindAnchors() const;
   void StickHeaders();
-  double StartOf(const RenderObject& row) const;  // along the content
-  Point PlaceInContent(const RenderObject& row) const;
   Children FromBackToFront() const;
-  bool IsBelow(const RenderObject& row) const;
-  // What stays where it is from then on changes with it.
-  void GoWhereScriptsWant(std::vector<Anchor>& anchors);
-  void GoToWantedRow(std::vector<Anchor>& anchors);
-
-  // The container that scripts have tied this one to, for its main way. All that it shares with the
-  // container is how far that one has moved.
-  ScrollPartner* PartnerOf(const Axis& axis) const;
-  double Share(Axis& axis, double step, bool by_finger);
-  void ShareGlide(TimePoint now);
-  bool ReleasePartner(Axis& axis, double speed);
   // Every step of a finger, a wheel and a glide.
   void Step(Axis& axis, double to, bool by_finger);
   // The offset is another one: the only place that notices it.
@@ -151,8 +122,6 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   };
   Distances ToEnds() const;
   void ReportEnds();
-  void MoveByScript(Point target, bool animated, double seconds, Utf8 easing);
-  void Stop();
   void Report(OnScroll handler);
 
   const Peer peer_;
@@ -164,32 +133,21 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   bool has_sections_ = false;                // then it is laid out anew wherever it is scrolled to
   std::vector<RenderStickyHeader*> sticky_;  // as of the last layout
 
-  Size content_;
-  Axis x_, y_;
+  ScrollContent content_;
+  ScrollTarget target_;
+  SharedScroll shared_;
   Point shown_, reported_;  // offsets
   ScrollBar bar_;
   Refresher refresher_;
-  RenderObject* header_;
-  int lit_dot_ = -1;  // of three, where there is no header
+  int lit_dot_ = -1;  // of three, where the refresher has no header
   Alarm next_dot_;
 
-  Point wanted_{NAN, NAN};  // by a script; NaN: stays
-  bool wants_by_attribute_ = false;
-  struct WantedRow {
-    const RenderObject* row;
-    ScrollIntoViewOptions options;
-    bool is_on_its_way = false;  // by an animation, which follows the row
-  };
-  std::optional<WantedRow> wanted_row_;  // the same
-  bool holds_position_ = false;
   float prelayout_ = 0;
-  double pulled_ = 0;          // how far a finger has pulled the container past its end
   bool was_led_ = false;       // by a scroll view in it, since the last frame
   bool leaves_drags_ = false;  // that one moves both
   bool is_new_ = true;         // was never laid out
   bool is_moving_ = false;
-  bool is_drag_ = false;  // a finger has begun what moves it
-  Distances to_ends_;     // as last told
+  Distances to_ends_;  // as last told
 };
 
 }  // namespace framework

@@ -108,9 +108,9 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     if (!row || row->parent() != this) continue;
     const double side =
         beside + static_cast<double>(rows_.ColumnOf(i)) * (width + style_.cross_gap);
-    row->PutAt(row->StandsApart() ? part.FirstView(all)
-                                  : part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all,
-                                                 side));
+    row->PutAt(row->StandsApart()
+                   ? part.FirstView(all)
+                   : part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all, side));
   }
   near_ = rows_.Within(near_start_, near_end_);
   const double reach = near_end_ - near_start_ - part.length;

@@ -1,0 +1,34 @@
+#include "framework/scroll/scroll_content.h"
+
+namespace framework {
+
+void ScrollContent::Stop() {
+  if (!x.IsMoving() && !y.IsMoving()) return;
+  x.Stop();
+  y.Stop();
+  view.StartAnimating();  // tells the end
+}
+
+bool ScrollContent::Holds(const RenderObject& object) const {
+  const RenderObject* around = &object;
+  while (around && around != &view) around = around->parent();
+  return around;
+}
+
+Point ScrollContent::PlaceOf(const RenderObject& object) const {
+  Point place;
+  for (const RenderObject* part = &object; part && part != &view; part = part->parent()) {
+    place = {place.x + part->place().x, place.y + part->place().y};
+  }
+  return place;
+}
+
+double ScrollContent::StartOf(const RenderObject& object) const {
+  const Point place = PlaceOf(object);
+  const double along = IsHorizontal() ? place.x : place.y;
+  if (!props.reverse) return along;
+  return IsHorizontal() ? size.width - along - object.size().width
+                        : size.height - along - object.size().height;
+}
+
+}  // namespace framework

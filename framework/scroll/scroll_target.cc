@@ -1,0 +1,144 @@
+#include "framework/scroll/scroll_target.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "framework/scroll/section.h"
+#include "framework/scroll/sticky.h"
+
+namespace framework {
+
+// ---- What scripts want ----------------------------------------------------------------------
+
+// Each way for itself: scripts may set both in one tick, one after the other.
+void ScrollTarget::MoveTo(Point place, bool animated, double seconds, Utf8 easing) {
+  const auto move = [&](Axis& axis, double to, double& jump) {
+    if (std::isnan(to)) return;
+    if (&axis == &content_.main()) row_.reset();
+    axis.Stop();
+    jump = animated ? NAN : to;
+    if (!animated) return content_.view.MarkNeedsLayout();
+    content_.is_drag = false;
+    axis.EaseTo(to, seconds, easing);
+  };
+  is_by_attribute_ = false;
+  move(content_.x, place.x, place_.x);
+  move(content_.y, place.y, place_.y);
+  content_.view.StartAnimating();
+}
+
+void ScrollTarget::SetAttribute(Point place) {
+  MoveTo(place);
+  is_by_attribute_ = true;
+}
+
+void ScrollTarget::MoveTo(const RenderObject& row, const ScrollIntoViewOptions& options) {
+  row_ = {&row, options};
+  content_.view.MarkNeedsLayout();
+}
+
+// ---- What one sees stays --------------------------------------------------------------------
+
+// Rows of sections are rows, too.
+void ScrollTarget::Begin(bool has_sections) {
+  anchors_.clear();
+  const double seen = content_.main().offset();
+  const bool may_stay = seen > 0 && (content_.props.scroll_anchoring || has_sections);
+  if (!may_stay && !holds_) return;
+  Children rows;
+  for (RenderObject* row = content_.view.last_child(); row; row = row->previous_sibling()) {
+    if (row != content_.header) rows.push_back(row);
+  }
+  while (!rows.empty()) {
+    const RenderObject* row = rows.back();
+    rows.pop_back();
+    const double length = content_.IsHorizontal() ? row->size().width : row->size().height;
+    const double start = content_.StartOf(*row);
+    if (!(length > 0) || start + length <= seen || row->StandsApart() ||
+        dynamic_cast<const RenderStickyHeader*>(row)) {
+      continue;
+    }
+    if (start >= seen + content_.main().view()) break;
+    const auto* section = dynamic_cast<const RenderSection*>(row);
+    const Children inner = section ? section->RowsBehind(seen - start) : Children();
+    if (inner.empty()) anchors_.push_back({row, start - seen});
+    rows.insert(rows.end(), inner.rbegin(), inner.rend());
+  }
+}
+
+double ScrollTarget::Shift() const {
+  const auto anchor = std::ranges::find_if(
+      anchors_, [this](const Anchor& anchor) { return content_.Holds(*anchor.row); });
+  if (anchor == anchors_.end()) return 0;
+  return content_.StartOf(*anchor->row) - content_.main().offset() - anchor->below;
+}
+
+// ---- In the layout --------------------------------------------------------------------------
+
+void ScrollTarget::Reach(bool is_new) {
+  if (std::exchange(is_by_attribute_, false) && content_.props.scroll_with_animation && !is_new &&
+      !row_) {
+    return MoveTo(place_, true, 0, "ease");
+  }
+  const auto jump = [&](Axis& axis, double to) {
+    if (std::isnan(to)) return;
+    content_.is_drag = false;
+    if (&axis == &content_.main()) anchors_.clear();
+    axis.MoveTo(axis.Limit(to));
+  };
+  jump(content_.x, place_.x);
+  jump(content_.y, place_.y);
+  ReachRow();
+}
+
+// The row may have come with the same tick.
+void ScrollTarget::ReachRow() {
+  if (!row_) return;
+  Axis& axis = content_.main();
+  const WantedRow wanted = *row_;
+  if (!content_.Holds(*wanted.row) || (wanted.is_on_its_way && !axis.IsMoving())) {
+    return row_.reset();
+  }
+  const double start = content_.StartOf(*wanted.row);
+  const double length =
+      content_.IsHorizontal() ? wanted.row->size().width : wanted.row->size().height;
+  const double view = axis.view(), now = axis.offset(), extent = content_.props.cache_extent;
+  const ScrollIntoViewOptions& options = wanted.options;
+  enum : uint8_t { kEnd = 1, kCenter, kStart, kNearest };
+  const double at_end = start + length - view;
+  double target = start;
+  if (options.alignment == kEnd) target = at_end;
+  if (options.alignment == kCenter) target = (start + at_end) / 2;
+  if (options.alignment == kNearest && start >= now) target = at_end;
+  if (!std::isnan(options.offset)) target += options.offset;
+  if (wanted.is_on_its_way) return axis.Redirect(target);
+
+  const bool is_seen = start >= now && at_end <= now;
+  const bool is_far = start + length < now - extent || start > now + view + extent;
+  if ((options.alignment == kNearest && is_seen) || (options.within_extent && is_far)) {
+    return row_.reset();
+  }
+  content_.is_drag = false;
+  if (options.animated) {
+    axis.EaseTo(target, 0, "ease");
+    row_->is_on_its_way = true;
+    content_.view.StartAnimating();
+  } else {
+    content_.Stop();
+    axis.MoveTo(axis.Limit(target));
+    anchors_ = {{wanted.row, start - axis.offset()}};
+    // The next round only looks where the row has come to lie.
+    row_->options.within_extent = false;
+    if (options.alignment == kNearest) row_->options.alignment = start < now ? kStart : kEnd;
+  }
+}
+
+void ScrollTarget::End() {
+  place_ = {NAN, NAN};
+  if (row_ && !row_->is_on_its_way) row_.reset();
+  holds_ = false;
+  anchors_.clear();
+}
+
+}  // namespace framework

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "framework/scroll/scroll_content.h"
+
+namespace framework {
+
+// Where a scroll view stands after its next layout: where a script wants it, or else where one sees
+// the same rows as before, whatever has come and gone above them.
+class ScrollTarget {
+ public:
+  explicit ScrollTarget(ScrollContent& content) : content_(content) {}
+  void Visit(vm::Visitor& visitor) const {
+    if (row_) visitor.Visit(row_->row);
+  }
+
+  // --- What scripts want. It takes effect with the layout, so that rows of the same tick count ---
+
+  void StartAt(Point place) { place_ = place; }  // when the view is made
+  // NaN: not on that way.
+  void MoveTo(Point place, bool animated = false, double seconds = 0, Utf8 easing = "");
+  // The same; attributes of one call count together, in whatever order they come.
+  void SetAttribute(Point place);
+  void MoveTo(const RenderObject& row, const ScrollIntoViewOptions& options);
+  // What one sees stays, even at the start.
+  void Hold() { holds_ = true; }
+
+  // --- In the layout ---
+
+  // Sections move what one sees.
+  void Begin(bool has_sections);
+  // By how much it lies elsewhere now.
+  double Shift() const;
+  // In each round, for the end may turn out to be further down.
+  void Reach(bool is_new);
+  void End();
+
+  // Whether new rows may move it.
+  bool IsLoose() const { return !content_.props.scroll_anchoring && !holds_; }
+
+ private:
+  struct Anchor {
+    const RenderObject* row = nullptr;
+    double below = 0;  // the view's start
+  };
+  struct WantedRow {
+    const RenderObject* row;
+    ScrollIntoViewOptions options;
+    bool is_on_its_way = false;  // by an animation, which follows the row
+  };
+
+  void ReachRow();
+
+  ScrollContent& content_;
+  Point place_{NAN, NAN};  // NaN: stays
+  bool is_by_attribute_ = false;
+  std::optional<WantedRow> row_;
+  bool holds_ = false;
+  std::vector<Anchor> anchors_;  // the rows that are seen, for the first one may leave
+};
+
+}  // namespace framework
