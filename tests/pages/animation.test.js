@@ -35,6 +35,26 @@ test('an element moves, comes to rest and says so', async () => {
   eq([px(10, 10), px(99, 10), px(101, 10)], [RED, RED, WHITE]);
 });
 
+test('each property has its own time, also behind one that can\'t move', async () => {
+  await page();
+  heard.length = 0;
+  const box = el('view', 'width:50px;height:50px;transition:padding 2s,opacity .2s');
+  await frame();
+  box.updateStyle('opacity:.5;padding:5px');
+  await until(() => heard.length === 1, () => `heard only ${heard}`);
+  eq(heard, [['transitionend', 'opacity', 0.2]]);
+});
+
+test('what is visible at one end of an animation is seen all the way', async () => {
+  const { ctx } = await page();
+  ctx.appendStyleSheet('@keyframes hide { to { visibility: hidden } } @keyframes show { from { visibility: hidden } }');
+  for (const animation of ['hide 4s -3s', 'show 4s -1s', 'hide 4s -5s forwards', 'show 4s 1s backwards']) {
+    el('view', `height:20px;background-color:#f00;animation:${animation} linear paused`);
+  }
+  await frame();
+  eq([10, 30, 50, 70].map((y) => px(10, y)), [RED, RED, WHITE, WHITE]);
+});
+
 test('a busy script stops nothing', async () => {
   const { ctx } = await page();
   ctx.appendStyleSheet('@keyframes fall { to { transform: translateY(100px) } }');

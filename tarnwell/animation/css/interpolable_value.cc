@@ -128,6 +128,11 @@ std::optional<Color> Interpolate(Color from, Color to, double progress) {
                          channel(from.blue(), to.blue()));
 }
 
+std::optional<Visibility> Interpolate(Visibility from, Visibility to, double progress) {
+  if (progress <= 0) return from;
+  return progress >= 1 || to == Visibility::kVisible ? to : from;
+}
+
 std::optional<Length> Interpolate(const Length& from, const Length& to, double progress) {
   if (IsAmount(from) && IsAmount(to)) return to.Blend(from, progress);
   if (from == to) return to;

@@ -20,6 +20,8 @@ namespace tarnwell {
 std::optional<float> Interpolate(float from, float to, double progress);
 std::optional<int32_t> Interpolate(int32_t from, int32_t to, double progress);
 std::optional<Color> Interpolate(Color from, Color to, double progress);
+// What is seen at one end is seen all the way.
+std::optional<Visibility> Interpolate(Visibility from, Visibility to, double progress);
 std::optional<Length> Interpolate(const Length& from, const Length& to, double progress);
 std::optional<OffsetLength> Interpolate(const OffsetLength& from, const OffsetLength& to,
                                         double progress);

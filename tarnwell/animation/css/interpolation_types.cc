@@ -1,6 +1,5 @@
 #include "tarnwell/animation/css/interpolation_types.h"
 
-#include <limits>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -77,14 +76,7 @@ void InvalidatableInterpolation::Apply(double progress, gfx::TimingFunction::Lim
   if (easing) way = easing->Evaluate(way, limit);
   CSSInterpolationType* type = CSSInterpolationTypesMap::Get(property);
   if (type && type(*from, *to, way, result)) return;
-  // What is seen at one end is seen all the way.
-  double turn = 0.5;
-  if (property == CSSPropertyID::kVisibility) {
-    turn = from->inherited().visibility == Visibility::kVisible
-               ? 1
-               : std::numeric_limits<double>::min();
-  }
-  result.SubsumeProperty(way < turn ? *from : *to, property);
+  result.SubsumeProperty(way < 0.5 ? *from : *to, property);
 }
 
 }  // namespace tarnwell

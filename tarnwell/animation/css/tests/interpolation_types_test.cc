@@ -94,6 +94,17 @@ TEST(Interpolation, GoesBetweenValuesOfEachKind) {
             Length::Fixed(3));
   EXPECT_EQ(static_cast<const AmountFilterOperation&>(*operations[1]).amount(), .75);
 
+  // What is seen at one end is seen all the way.
+  const auto visibility = [](const char* from, const char* to, double progress) {
+    return Between(from, to, kVisibility, progress)->inherited().visibility;
+  };
+  for (const double progress : {0., .01, .99, 1.}) {
+    EXPECT_EQ(visibility("visibility:visible", "visibility:hidden", progress),
+              progress < 1 ? Visibility::kVisible : Visibility::kHidden);
+    EXPECT_EQ(visibility("visibility:hidden", "visibility:visible", progress),
+              progress > 0 ? Visibility::kVisible : Visibility::kHidden);
+  }
+
   // An easing that overshoots doesn't turn light red into black.
   EXPECT_EQ(Between("color:#000", "color:#f08080", kColor, 1.2)->inherited().color,
             Color(0xFFFF9A9A));
@@ -104,7 +115,7 @@ TEST(Interpolation, LeavesAloneWhatJumps) {
   for (size_t id = 0; id <= kLastCSSPropertyID; ++id) {
     count += CSSInterpolationTypesMap::Get(static_cast<CSSPropertyID>(id)) != nullptr;
   }
-  EXPECT_EQ(count, 55);
+  EXPECT_EQ(count, 56);
   EXPECT_FALSE(CSSInterpolationTypesMap::Get(kOrder));
 }
 
