@@ -1,13 +1,10 @@
-#include <chrono>
-
 #include "framework/render/painter.h"
 #include "framework/render/render_object.h"
-#include "framework/window.h"
 
 namespace framework {
 
 // What an image element shows: the renderer's handlers draw it. An animated one only asks to be
-// painted again and again.
+// painted again and again, and makes its next frame when it is.
 class RenderImage final : public RenderObject {
  public:
   RenderImage(Peer peer, const ImageHandlers& handlers) : peer_(peer), handlers_(handlers) {}
@@ -27,24 +24,7 @@ class RenderImage final : public RenderObject {
     });
   }
 
-  // An animated one that nobody sees waits: its next frame is only drawn when this one is painted.
-  void ShowNewPicture() {
-    if (IsInSight()) return MarkNeedsPaint();
-    AnimateAfter(std::chrono::milliseconds(100));
-  }
-  bool Animate(TimePoint /*now*/) override {
-    ShowNewPicture();
-    return false;
-  }
-
  private:
-  bool IsInSight() const {
-    const Rect box = InWindow({0, 0, size().width, size().height});
-    const Size seen = window().metrics().size;
-    return box.x < seen.width && box.y < seen.height && box.x + box.width > 0 &&
-           box.y + box.height > 0;
-  }
-
   void Call(OnPeer handler) const {
     if (handler) vm::CallHandler(handler, peer_);
   }
@@ -57,7 +37,7 @@ void DeclareImage(Slots& slots) {
   slots.On<Slot::kMountImageRenderObject, [](Peer peer, const ImageHandlers& handlers) {
     return std::make_unique<RenderImage>(peer, handlers);
   }>();
-  slots.On<Slot::kMarkImageRenderObjectNeedsPaint, &RenderImage::ShowNewPicture>();
+  slots.On<Slot::kMarkImageRenderObjectNeedsPaint, &RenderObject::MarkNeedsPaint>();
 }
 
 }  // namespace framework

@@ -17,8 +17,8 @@ void BaseImagePainter::OnConfigChanged() {
     image_ = nullptr;
     return;
   }
-  source_ = ImageLoader::GetInstance().Load(config.runtime, config.window, url);
-  place_ = source_->Show([this] { OnSourceChanged(); });
+  source_ = ImageLoader::GetInstance().Load(config.runtime, url);
+  place_ = source_->Show(config.window, [this] { OnSourceChanged(); });
   source_->Want(wanted_width_, wanted_height_);
   if (ImagePtr image = source_->Find(wanted_width_, wanted_height_)) image_ = std::move(image);
 }
@@ -34,7 +34,7 @@ void BaseImagePainter::OnSourceChanged() {
 
 void BaseImagePainter::AskForPixels(int width, int height) {
   if (width <= 0 || height <= 0) return;
-  if (image_ && image_->GetFrameCount() > 1) {
+  if (IsAnimated()) {
     ScheduleAnimatorImage(width, height);
   } else {
     DecodeImage(width, height);

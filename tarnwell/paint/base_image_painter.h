@@ -48,6 +48,7 @@ class BaseImagePainter {
   void ScheduleAnimatorImage(int width, int height);
 
   bool IsSVG() const;
+  bool IsAnimated() const { return image_ && image_->GetFrameCount() > 1; }
   State state() const { return source_ ? source_->state() : State::kNone; }
   const ImagePtr& image() const { return image_; }  // null: nothing to draw
 

@@ -53,14 +53,10 @@ std::shared_ptr<ImageSource> ImageLoader::Find(int64_t runtime_id, const std::st
   return found == sources_.end() ? nullptr : found->second.lock();
 }
 
-std::shared_ptr<ImageSource> ImageLoader::Load(RuntimeRef runtime, const WindowRef& window,
-                                               const std::string& url) {
+std::shared_ptr<ImageSource> ImageLoader::Load(RuntimeRef runtime, const std::string& url) {
   auto source = Find(IdOf(runtime), url);
-  if (source) {
-    source->ShowIn(window);
-    return source;
-  }
-  source = std::make_shared<ImageSource>(*this, runtime, window, url);
+  if (source) return source;
+  source = std::make_shared<ImageSource>(*this, runtime, url);
   sources_[{source->runtime_id(), url}] = source;
   return source;
 }

@@ -44,8 +44,7 @@ class ImageLoader {
   ~ImageLoader();
 
   // All who show the URL in this runtime share one source.
-  std::shared_ptr<ImageSource> Load(RuntimeRef runtime, const WindowRef& window,
-                                    const std::string& url);
+  std::shared_ptr<ImageSource> Load(RuntimeRef runtime, const std::string& url);
 
   // --- Bytes ---
 

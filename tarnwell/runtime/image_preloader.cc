@@ -31,9 +31,9 @@ void ImagePreloader::PreloadImage(std::string url) {
 
 void ImagePreloader::Start(const std::string& url) {
   if (image_loading_map_->contains(url)) return;
-  const auto source = ImageLoader::GetInstance().Load(runtime_, window_, url);
+  const auto source = ImageLoader::GetInstance().Load(runtime_, url);
   if (source->Find(0, 0)) return;
-  auto place = source->Show([weak = weak_factory_.GetWeakPtr(this), url] {
+  auto place = source->Show(window_, [weak = weak_factory_.GetWeakPtr(this), url] {
     if (const auto self = weak.Lock()) self->OnChanged(url);
   });
   image_loading_map_->emplace(url, ImageLoadingTasks{source, std::move(place), {}});

@@ -19,12 +19,10 @@ constexpr int kAttempts = 3;
 
 }  // namespace
 
-ImageSource::ImageSource(ImageLoader& loader, RuntimeRef runtime, const WindowRef& window,
-                         std::string url)
+ImageSource::ImageSource(ImageLoader& loader, RuntimeRef runtime, std::string url)
     : loader_(loader),
       runtime_(runtime),
       runtime_id_(ImageLoader::IdOf(runtime)),
-      windows_{window},
       url_(std::move(url)),
       is_svg_(IsSvgUrl(url_)) {}
 
@@ -33,38 +31,38 @@ ImageSource::~ImageSource() {
   loader_.Forget(runtime_id_, url_);
 }
 
-void ImageSource::ShowIn(const WindowRef& window) {
-  std::erase_if(windows_, [&](const WindowRef& known) {
-    return known.window.expired() || known.window.lock() == window.window.lock();
-  });
-  windows_.push_back(window);
-}
-
-const WindowRef& ImageSource::window() const {
-  const auto open = std::ranges::find_if(
-      windows_, [](const WindowRef& window) { return !window.window.expired(); });
-  return open == windows_.end() ? windows_.back() : *open;
-}
-
 // ---- Places ------------------------------------------------------------------------------------
 
-base::Subscription ImageSource::Show(std::function<void()> changed) {
+base::Subscription ImageSource::Show(const WindowRef& window, std::function<void()> changed) {
   const auto callback = std::make_shared<base::Subscription>(changed_.Add(std::move(changed)));
-  ++places_;
+  const auto place = places_.insert(places_.end(), window);
   if (state_ == State::kFailed) drawing_.clear();  // a new place is a new chance
   if (!Find(0, 0)) {
     const bool is_being_drawn = bytes_ && state_ == State::kLoading;
     state_ = State::kLoading;
     if (!is_being_drawn) Fetch();
   }
-  return base::Subscription([weak = weak_from_this(), callback] {
+  return base::Subscription([weak = weak_from_this(), callback, place] {
     *callback = {};
-    if (const auto self = weak.lock()) self->LeavePlace();
+    if (const auto self = weak.lock()) self->LeavePlace(place);
   });
 }
 
-void ImageSource::LeavePlace() {
-  if (--places_ > 0) return;
+WindowRef ImageSource::window() const {
+  const auto open = std::ranges::find_if(
+      places_, [](const WindowRef& window) { return !window.window.expired(); });
+  return open == places_.end() ? WindowRef() : *open;
+}
+
+void ImageSource::LeavePlace(std::list<WindowRef>::iterator place) {
+  places_.erase(place);
+  if (!places_.empty()) {
+    if (request_ && !std::ranges::count(places_, request_->window, &WindowRef::data)) {
+      StopFetch();
+      Fetch();
+    }
+    return;
+  }
   StopFetch();
   loader_.StopDecoding(runtime_id_, url_);
   if (scheduler_) scheduler_->Pause();
@@ -93,8 +91,8 @@ ImageSource::PixelSize ImageSource::Limit(PixelSize wanted) const {
 
 ImageSource::PixelSize ImageSource::FirstSize(const TarnwellImage& image) const {
   PixelSize most{kLongestSvgSide, kLongestSvgSide};
-  if (!is_svg_ && window().data) {
-    const Metrics metrics = window().data->metrics();
+  if (const WindowRef window = this->window(); !is_svg_ && window.data) {
+    const Metrics metrics = window.data->metrics();
     most = {static_cast<int>(metrics.viewport.width * metrics.device_pixel_ratio),
             static_cast<int>(metrics.viewport.height * metrics.device_pixel_ratio)};
   }
@@ -146,7 +144,7 @@ size_t ImageSource::CountImages() const {
 }
 
 void ImageSource::Want(int width, int height) {
-  if (places_ == 0) return;
+  if (places_.empty()) return;
   if (state_ != State::kReady) {
     wanted_ = {std::max(wanted_.width, width), std::max(wanted_.height, height)};
     return;
@@ -163,7 +161,7 @@ void ImageSource::Want(int width, int height) {
 }
 
 void ImageSource::OnPainted() {
-  if (scheduler_ && places_ > 0) scheduler_->OnFrame();
+  if (scheduler_ && !places_.empty()) scheduler_->OnFrame();
 }
 
 // The thread of the scripts and this one have better things to do than to parse a large SVG.
@@ -259,7 +257,8 @@ void ImageSource::StartFetch() {
 
 void ImageSource::SendRequest(int attempt) {
   const uint32_t round = ++round_;
-  const auto request = loader_.FetchImageRawData(runtime_, window(), url_,
+  const WindowRef window = this->window();
+  const auto request = loader_.FetchImageRawData(runtime_, window, url_,
                                                  [weak = weak_from_this(), round](auto bytes) {
                                                    const auto self = weak.lock();
                                                    if (self && self->round_ == round)
@@ -267,12 +266,12 @@ void ImageSource::SendRequest(int attempt) {
                                                  });
   const auto runtime = runtime_.Lock();
   if (!request || round_ != round || !runtime) return;
-  request_ = request;
+  request_ = {*request, window.data};
   const auto try_again = [weak = weak_from_this(), round, attempt] {
     const auto self = weak.lock();
     if (!self || self->round_ != round) return;
     if (attempt == kAttempts) return self->StopFetch();
-    self->loader_.CancelFetchImageData(self->runtime_, *std::exchange(self->request_, {}));
+    self->loader_.CancelFetchImageData(self->runtime_, std::exchange(self->request_, {})->id);
     self->SendRequest(attempt + 1);
   };
   runtime->task_runners().ui->PostDelayedTask(try_again, kPatience);
@@ -280,7 +279,7 @@ void ImageSource::SendRequest(int attempt) {
 
 void ImageSource::StopFetch() {
   ++round_;
-  if (request_) loader_.CancelFetchImageData(runtime_, *std::exchange(request_, {}));
+  if (request_) loader_.CancelFetchImageData(runtime_, std::exchange(request_, {})->id);
   fetching_ = Fetching::kNo;
   if (std::exchange(has_room_, false)) loader_.LeaveRoom();
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -22,14 +23,14 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
  public:
   enum class State { kNone, kLoading, kReady, kFailed };  // ready: there is a picture
 
-  ImageSource(ImageLoader& loader, RuntimeRef runtime, const WindowRef& window, std::string url);
+  ImageSource(ImageLoader& loader, RuntimeRef runtime, std::string url);
   ~ImageSource();
 
   State state() const { return state_; }
 
-  // A place that shows it, until the subscription ends. `changed`: there is a better picture, the
-  // next frame, or none will come. It is never called inside a call of this class.
-  base::Subscription Show(std::function<void()> changed);
+  // A place in this window shows it, until the subscription ends. `changed`: there is a better
+  // picture, the next frame, or none will come. It is never called inside a call of this class.
+  base::Subscription Show(const WindowRef& window, std::function<void()> changed);
 
   // The best picture there is for so many pixels; null: none yet.
   ImagePtr Find(int width, int height) const;
@@ -46,7 +47,6 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   int64_t runtime_id() const { return runtime_id_; }
   ImagePtr FindExactly(int width, int height) const;
   size_t CountImages() const;
-  void ShowIn(const WindowRef& window);
   bool IsWaitingForRoom() const { return fetching_ == Fetching::kWaiting; }
   void StartFetch();
 
@@ -61,7 +61,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   PixelSize Limit(PixelSize wanted) const;
   PixelSize FirstSize(const TarnwellImage& image) const;
 
-  const WindowRef& window() const;  // One that is open, if there is any.
+  WindowRef window() const;  // One of those that show it.
   void Add(const ImagePtr& image);
   void Fetch();
   void SendRequest(int attempt);
@@ -71,26 +71,28 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   void Draw(ImagePtr image, PixelSize wanted);
   void OnPicture(const ImagePtr& image);
   void OnFailure();
-  void LeavePlace();
+  void LeavePlace(std::list<WindowRef>::iterator place);
   void Tell(ImagePtr image);
 
   ImageLoader& loader_;
   const base::WeakPtr<Runtime> runtime_;
   const int64_t runtime_id_;
-  std::vector<WindowRef>
-      windows_;  // That have asked for it. The first one may close before the others.
   const std::string url_;
   bool is_svg_;  // by its name, until the bytes are read
 
   State state_ = State::kNone;
-  int places_ = 0;
+  std::list<WindowRef> places_;  // each with its window
   base::CallbackList<> changed_;
 
   enum class Fetching { kNo, kWaiting, kYes };
   Fetching fetching_ = Fetching::kNo;
   bool has_room_ = false;  // one of the loader's places for requests
   uint32_t round_ = 0;     // of requests; what belongs to an earlier one is dropped
-  std::optional<uint32_t> request_;
+  struct Request {
+    uint32_t id;
+    std::shared_ptr<WindowData> window;  // it goes with this one
+  };
+  std::optional<Request> request_;
   std::shared_ptr<const BufferWrap> bytes_;
 
   PixelSize own_size_;

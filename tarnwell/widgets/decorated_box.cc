@@ -119,7 +119,7 @@ void DecoratedBox::SendBackgroundImage() {
   }
   context().slots.Call<Slot::kUpdateBackgroundImageLayerMode>(object(), LayerModeOf(style()));
   UpdatePainters();
-  if (background_painter_) context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(object());
+  if (background_painter_) MarkImageChanged();
 }
 
 void DecoratedBox::SendMaskImage() {

@@ -45,6 +45,7 @@ class DecoratedBox final : public WrapperWidget {
                      void (*changed)(const DecoratedBox&));
   void SetAttached(bool attached);
   void SendMaskReady() const;
+  void MarkImageChanged() const;
 
   bool has_gradient_ = false;  // In the framework.
   bool has_mask_gradient_ = false;

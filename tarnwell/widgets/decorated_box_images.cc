@@ -68,12 +68,11 @@ DecoratedBoxHandlers DecoratedBox::Handlers() {
 }
 
 void DecoratedBox::UpdatePainters() {
-  UpdatePainter(background_painter_, style().background(), [](const DecoratedBox& box) {
-    box.context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(box.object());
-  });
+  UpdatePainter(background_painter_, style().background(),
+                [](const DecoratedBox& box) { box.MarkImageChanged(); });
   UpdatePainter(mask_painter_, style().mask(), [](const DecoratedBox& box) {
     box.SendMaskReady();
-    box.context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(box.object());
+    box.MarkImageChanged();
   });
 }
 
@@ -104,7 +103,17 @@ void DecoratedBox::SetAttached(bool attached) {
     (*painter)->config.attached = attached;
     (*painter)->OnConfigChanged();
   }
-  if (attached && IsMounted()) SendMaskReady();
+  if (!attached || !IsMounted()) return;
+  SendMaskReady();
+  const auto is_animated = [](const PainterPtr& painter) {
+    return painter && painter->IsAnimated();
+  };
+  // An animation goes on when it is painted.
+  if (is_animated(background_painter_) || is_animated(mask_painter_)) MarkImageChanged();
+}
+
+void DecoratedBox::MarkImageChanged() const {
+  context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(object());
 }
 
 void DecoratedBox::FinalizeHandle() { SetAttached(false); }

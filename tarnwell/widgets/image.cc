@@ -47,6 +47,7 @@ void Image::SetAttached(int change) {
   painter_.config.attached = render_objects_ > 0;
   painter_.OnConfigChanged();
   Report();
+  if (painter_.IsAnimated()) MarkNeedPaint();  // It goes on when it is painted.
 }
 
 // --- Its source ---
@@ -58,9 +59,8 @@ void Image::SetSrc() {
     painter_.config.url.clear();  // Another chance.
     painter_.OnConfigChanged();
   }
-  painter_.config.url = props.src;
+  if (std::exchange(painter_.config.url, props.src) != props.src) is_shown_ = false;
   painter_.OnConfigChanged();
-  is_shown_ = false;
   fade_in_ = nullptr;
   opacity_ = 1;
   Report();
@@ -226,9 +226,8 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
 
 void Image::StartFadingIn() {
   const std::shared_ptr<Window> window = context().window.window.lock();
-  if (painter_.state() != paint::BaseImagePainter::State::kReady)
-    return;  // still the last source's
-  if (std::exchange(is_shown_, true) || !props.fade_in || !window) return;
+  const bool is_of_last_source = painter_.state() != paint::BaseImagePainter::State::kReady;
+  if (is_of_last_source || std::exchange(is_shown_, true) || !props.fade_in || !window) return;
   // Scripts may give any number, and it is counted in nanoseconds.
   const std::chrono::milliseconds duration(
       std::clamp<int64_t>(props.fade_in_duration, 0, 3'600'000));

@@ -4,7 +4,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, frame, px, rect, h, once, until, eq, RED, BLUE, WHITE } = require('./page.js');
+const { addon, boot, page, el, frame, px, rect, h, once, until, routeDone, eq, RED, BLUE, WHITE } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
 const BYTES = fs.readFileSync(path.join(__dirname, 'half.png'));
@@ -14,18 +14,23 @@ const events = [];       // [element, name, detail]
 const requests = [];     // Of the network, while they are open.
 let all_requests = 0, most_requests = 0;
 let files = 0;           // Asked of the host.
+const late = [];         // Those of both that a test answers itself.
 
+let shell;
 let frames;              // How many the window has drawn.
 
 before(async () => {
-  const { buffer } = await boot({
+  let buffer;
+  ({ shell, buffer } = await boot({
     width: 375, height: 667,
     prepare: (shell) => {
       shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
         files++;
+        if (path.startsWith('late/')) return late.push(request_id);
         setImmediate(() => shell.notifyResourceLoad(request_id, path.endsWith('half.png') ? BYTES : Buffer.alloc(0)));
       });
       shell.setHttpRequestCallback((request) => {
+        if (request.url.endsWith('late.png')) return late.push(request.request_id);
         requests.push(request);
         most_requests = Math.max(most_requests, requests.length);
         // The first nine are answered when all of them are there, and a tenth has had time to come.
@@ -38,7 +43,7 @@ before(async () => {
         }
       });
     },
-  });
+  }));
   frames = () => buffer.readInt32LE(0);
   TarnwellGlobal.runtime.registerTriggerEventCallback((element, name, detail) => events.push([element, name, detail]));
 });
@@ -211,6 +216,82 @@ test('an animation shows the same frame everywhere, and stops after its rounds',
   }
   const round = ['255,0,0', '0,255,0', '0,0,255', '255,255,0'];
   eq(colours.filter((colour) => colour !== '255,255,255'), [...round, ...round]);
+});
+
+test('an animation that was taken out and put back goes on', async () => {
+  const { root } = await fresh();
+  const gif = `data:;base64,${fs.readFileSync(path.join(__dirname, 'colours.gif')).toString('base64')}`;
+  const both = [el('image', 'width:20px;height:20px', undefined, { src: gif }),
+    el('view', `width:20px;height:20px;background-image:url(${gif})`)];
+  const shows = (colour) => until(() => [10, 30].every((y) => String(px(10, y)) === colour), () => `still ${px(10, 10)}`);
+  await shows('255,0,0');
+  for (const element of both) root.removeChild(element);
+  await frame();
+  for (const element of both) root.appendChild(element);
+  await shows('0,0,255');
+});
+
+test('an animation that nobody sees waits', async () => {
+  await fresh();
+  // By another URL than above, where it has played its rounds.
+  const gif = `data:image;base64,${fs.readFileSync(path.join(__dirname, 'colours.gif')).toString('base64')}`;
+  const view = el('scrollview', 'height:100px', undefined, { scrollY: true });
+  el('view', 'height:1000px', view);
+  el('image', 'width:20px;height:20px', view, { src: gif });
+  el('view', `width:20px;height:20px;background-image:url(${gif})`, view);
+  await told(1);
+  await sleep(1000); // Its two rounds take 800 ms.
+  view.setAttribute('scrollTop', 1000);
+  const seen = [new Set(), new Set()];
+  await until(() => {
+    seen.forEach((colours, i) => colours.add(String(px(10, 70 + 20 * i))));
+    return seen.every((colours) => ['0,255,0', '0,0,255', '255,255,0'].every((colour) => colours.has(colour)));
+  }, () => `only ${seen.map((colours) => [...colours].join(' '))}`);
+});
+
+test('a picture stays until the next one is there, which then fades in', async () => {
+  await fresh();
+  const image = el('image', 'width:100px;height:50px', undefined, { src: URL });
+  await told(1);
+  for (const [name, value] of [['fadeInDuration', 1e6], ['fadeIn', true], ['src', URL], ['src', 'late/half.png']]) {
+    image.setAttribute(name, value);
+    image.updateStyle(`border-radius:${name.length}px`); // It is painted again.
+    await frame();
+    eq([name, px(25, 25)], [name, RED]);
+  }
+  shell.notifyResourceLoad(late.pop(), BYTES);
+  await told(3);
+  await frame();
+  eq(px(25, 25), WHITE);
+});
+
+test('an image outlives the window that was the first to show it', async () => {
+  await fresh();
+  await once((ready) => {
+    shell.setNotifyWindowReadyCallback(ready);
+    shell.createWindow(2, process.env.BIN, 50, 50, 2, true, new ArrayBuffer(8 + 50 * 50 * 16), addon);
+  });
+  const context = new TarnwellGlobal.PageContext(2, 2);
+  shell.notifyAppLaunch(2, 2, {});
+  const root = context.createElement('empty', 'view');
+  context.attach(root);
+  for (const src of ['small/half.png', 'http://host/late.png']) {
+    const image = context.createElement('empty', 'image');
+    image.setStyle('width:10px;height:5px');
+    image.setAttribute('src', src);
+    root.appendChild(image);
+  }
+  await once((done) => context.startRender(done));
+  await routeDone(0);
+  await told(1);
+  el('image', 'width:100px;height:50px', undefined, { src: 'http://host/late.png' });
+  await frame();
+  shell.destroyWindow(2);
+  el('image', 'width:100px;height:50px', undefined, { src: 'small/half.png' });
+  await told(2);
+  shell.notifyHttpRequestComplete(late.pop(), 0, 200, {}, BYTES);
+  const edges = () => [25, 75].map((y) => [px(48, y), px(51, y)]);
+  await until(() => String(edges()) === String([RED, BLUE, RED, BLUE]), () => `still ${edges()}`);
 });
 
 test('an SVG is sharp in every size, whatever its name says', async () => {

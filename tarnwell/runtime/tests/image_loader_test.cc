@@ -82,12 +82,13 @@ class ImageLoaderTest : public testing::Test {
     int changes = 0;
     base::Subscription subscription{};
   };
-  std::unique_ptr<Place> Show(ImageLoader& loader, const std::string& url) {
-    auto place = std::make_unique<Place>(loader.Load(runtime_->GetWeakPtr(), window_, url));
-    place->subscription = place->source->Show([place = place.get()] {
-      ++place->changes;
-      place->image = place->source->Find(0, 0);
-    });
+  std::unique_ptr<Place> Show(ImageLoader& loader, const std::string& url, int window = 1) {
+    auto place = std::make_unique<Place>(loader.Load(runtime_->GetWeakPtr(), url));
+    place->subscription =
+        place->source->Show(runtime_->GetOrCreateWindow(window), [place = place.get()] {
+          ++place->changes;
+          place->image = place->source->Find(0, 0);
+        });
     place->image = place->source->Find(0, 0);
     return place;
   }
@@ -120,6 +121,19 @@ TEST_F(ImageLoaderTest, AsksThreeTimesAndThenKeepsSilent) {
   runner_->Advance(seconds(3));
   EXPECT_EQ(another->source->state(), State::kReady);
   EXPECT_EQ(place->changes, 1);
+}
+
+TEST_F(ImageLoaderTest, AsksThroughAnotherWindowWhenTheFirstOneCloses) {
+  ImageLoader loader;
+  answers_ = false;
+  auto first = Show(loader, "http://host/a.png");
+  const auto second = Show(loader, "http://host/a.png", 2);
+  Settle();
+  EXPECT_EQ(requests_.size(), 1u);
+  answers_ = true;
+  first = nullptr;
+  runner_->Advance(seconds(3));
+  EXPECT_TRUE(second->image);
 }
 
 TEST_F(ImageLoaderTest, WhatWaitsForAPlaceLosesNoTime) {
