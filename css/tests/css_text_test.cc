@@ -6,11 +6,11 @@
 
 #include "css/cascade/library.h"
 #include "css/cascade/linked_rule.h"
-#include "css/sheet/rule_text.h"
 #include "css/parser/declarations.h"
 #include "css/parser/selectors.h"
 #include "css/sheet/json.h"
 #include "css/sheet/resource.h"
+#include "css/sheet/rule_text.h"
 #include "css/values/css_text.h"
 
 namespace bo {
@@ -107,6 +107,7 @@ TEST(CssText, ForCssReadersIsReadAgainAsTheSameValue) {
       {"width: calc(100% - (10px + 2vw))", "calc(100% - (10px + 2vw))"},
       {"width: env(a, 1px)", "env(a, 1px)"},
       {"width: env(a\\ b)", "env(a\\ b)"},
+      {"background-position-x: right 50%, 50%, 100%", "right 50%, center, 100%"},
       {"content: \"a\\\"b\"", "\"a\\\"b\""},
       {"background-image: url(\"a b.png\")", "url(\"a b.png\")"},
       {"background-image: element(#a\\.b)", "element(#a\\.b)"},

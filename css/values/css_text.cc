@@ -294,11 +294,12 @@ class Writer {
       const std::string_view name = keyword_texts<BackgroundPositionValue::Tag>[edge];
       const Length& offset = value.payload(edge);
       const float* const ratio = offset.get_if<Length::Ratio>();
+      // What is read again keeps its edge.
       if (ratio && *ratio == 0) {
         out_ += name;
-      } else if (ratio && *ratio == 1) {
+      } else if (ratio && *ratio == 1 && !for_css_) {
         out_ += kOpposite[edge];
-      } else if (ratio && *ratio == 0.5f) {
+      } else if (ratio && *ratio == 0.5f && !(for_css_ && kFromEnd)) {
         out_ += "center";
       } else {
         if (!ratio || kFromEnd) out_.append(name).append(" ");

@@ -1,3 +1,7 @@
+// Opens a font, and measures and draws words with it. Packed fonts hardly survive a changed byte;
+// in the unpacked one of the starting inputs the tables behind the table of contents are reached as
+// well.
+#include "engine/raster/raster.h"
 #include "engine/text/paragraph_builder.h"
 
 // The font library keeps what it has found out until the process ends, and the one that shapes text
@@ -13,6 +17,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   style.text.font.families = {"Mine"};
   engine::ParagraphBuilder builder(style, fonts);
   builder.AddText(u"a b");
-  builder.Build()->Layout(20);
+  const auto paragraph = builder.Build();
+  paragraph->Layout(20);
+  engine::DisplayListBuilder canvas({0, 0, 40, 40});
+  paragraph->Paint(canvas, {});
+  engine::DrawToBitmap(*canvas.Build(), 40, 40);
   return 0;
 }

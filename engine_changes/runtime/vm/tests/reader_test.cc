@@ -79,6 +79,8 @@ TEST_F(ReaderTest, WhatIsNoKernelIsToldWhy) {
   EXPECT_FALSE(Program::ReadFrom(BytesOf(two))->single_program);
   EXPECT_EQ((std::vector<int64_t>{0, int64_t(good.size()), int64_t(two.size())}),
             vm::kernel::IndexPrograms(BytesOf(two)));
+  // A main method that isn't there, by the largest number.
+  EXPECT_TRUE(Dart_IsError(Load(changed(good.size() - 20, std::string_view("\x80\0\0\0", 4)))));
 }
 
 TEST_F(ReaderTest, TheComponentsHeader) {

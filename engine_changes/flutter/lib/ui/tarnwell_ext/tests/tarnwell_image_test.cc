@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/vm/include/program_image.h"
 #include "tarnwell/base/tests/manual_task_runner.h"
 
 namespace engine {
@@ -151,6 +152,23 @@ TEST_F(TarnwellImageTest, DrawsAnSvgInTheSizeThatWasAskedForLast) {
   image->SetTargetWH(30, 30);  // while it is being drawn
   LoadNextFrame(*image);
   EXPECT_EQ(SizeOf(*image), std::pair(30, 30));
+}
+
+TEST_F(TarnwellImageTest, ProgramsGetTheCurrentFrameAsAnObjectOfTheirs) {
+  static vm::ProgramImage& program = *new vm::ProgramImage;
+  program.Library("package:app/main.dart");
+  program.Library("dart:ui").Class("Image").NativeFields(1);
+  ASSERT_EQ(Dart_Initialize(nullptr), nullptr);
+  ASSERT_TRUE(Dart_CreateIsolateGroup("test", &program, nullptr, nullptr, nullptr));
+  Dart_EnterScope();
+  const auto image = OpenSvg("<svg xmlns='http://www.w3.org/2000/svg' width='10' height='10'/>");
+  EXPECT_TRUE(Dart_IsNull(image->GetCanvasImage()));
+  EXPECT_EQ(image->GetCanvasImagePtr(), nullptr);
+  LoadNextFrame(*image);
+  EXPECT_EQ(PeerOf<CanvasImage>(image->GetCanvasImage())->image, image->picture());
+  EXPECT_EQ(image->GetCanvasImagePtr()->image, image->picture());
+  Dart_ExitScope();
+  Dart_ShutdownIsolate();
 }
 
 TEST_F(TarnwellImageTest, DrawsAllOfAnSvgOfBrokenSize) {
