@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 
+#include <memory>
 #include <tuple>
 #include <utility>
 
@@ -20,7 +21,7 @@ constexpr size_t kLongText = 64;  // Shorter ones are copied in the time of a lo
 
 // The object's set of what it keeps, so that the collector sees who holds whom.
 v8::Local<v8::Set> KeptBy(v8::Local<v8::Object> object) {
-  const v8::Local<v8::Value> kept = object->GetInternalField(kKept);
+  const auto kept = object->GetInternalField(kKept).As<v8::Value>();
   if (kept->IsSet()) return kept.As<v8::Set>();
   const v8::Local<v8::Set> set = v8::Set::New(object->GetIsolate());
   object->SetInternalField(kKept, set);
@@ -32,7 +33,7 @@ void Keep(IsolateData& data, v8::Local<v8::Object> object, v8::Local<v8::Value> 
 }
 
 void LetGo(IsolateData& data, v8::Local<v8::Object> object, v8::Local<v8::Value> value) {
-  const v8::Local<v8::Value> kept = object->GetInternalField(kKept);
+  const auto kept = object->GetInternalField(kKept).As<v8::Value>();
   if (kept->IsSet()) std::ignore = kept.As<v8::Set>()->Delete(data.context(), value);
 }
 
@@ -238,8 +239,8 @@ KeptValue::~KeptValue() {
   // Shared, for closures are copied. After the end the handles are left to the isolate.
   std::shared_ptr<Handles> handles(handles_.release(), [data = data_](Handles* handles) {
     if (data->ended()) {
-      handles->owner.Empty();
-      handles->holder.Empty();
+      std::construct_at(&handles->owner);
+      std::construct_at(&handles->holder);
     }
     delete handles;
   });
