@@ -185,8 +185,8 @@ RunConfiguration MakeRunConfiguration(const Args* args, const Settings& settings
     assets->AddDirectory(settings.update_assets_path, AssetManager::Links::kStayInside);
   }
   assets->AddDirectory(settings.assets_path);  // a program can do without
-  TARNWELL_LOG(kError) << "[halvex]: PrecompiledCode: 1, aot_reload_enable: "
-                       << settings.use_aot_reload;
+  TARNWELL_LOG(kInfo) << "[halvex]: PrecompiledCode: 1, aot_reload_enable: "
+                      << settings.use_aot_reload;
   RunConfiguration configuration;
   configuration.image = Given(args, &Args::aot_data);
   configuration.assets = std::move(assets);

@@ -53,7 +53,7 @@ Engine::RunStatus Engine::LaunchRootIsolate(RunConfiguration configuration) {
     state->print = [print](const std::string& text) { print("flutter", text); };
   }
   RegisterApplication(*state);
-  TARNWELL_LOG(kError) << "[halvex]: AppSnapshot DoPrepareIsolate";
+  TARNWELL_LOG(kInfo) << "[halvex]: AppSnapshot DoPrepareIsolate";
   if (const auto& callback = parts_.settings->root_isolate_create_callback) {
     const IsolateScope scope(*state);
     callback();

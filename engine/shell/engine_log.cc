@@ -11,7 +11,7 @@ EngineLogHandler current_handler;
 }  // namespace
 
 void SetEngineLogHandler(EngineLogHandler handler) {
-  TARNWELL_LOG(kError) << "SetEngineLogHandler:" << (handler ? 1 : 0);
+  TARNWELL_LOG(kInfo) << "SetEngineLogHandler:" << (handler ? 1 : 0);
   const std::lock_guard lock(mutex);
   current_handler.swap(handler);
 }
