@@ -97,3 +97,16 @@ test('answers of the host are asked for bytes, and for nothing else', async () =
   await until(() => events.length === 2, () => `only ${events}`);
   eq([events.sort(), touched], [['error', 'load'], []]);
 });
+
+test("fingers take hardly more of the host's time than letters", () => {
+  const best = (dispatch) => Math.min(...Array.from({ length: 5 }, () => {
+    const start = process.hrtime.bigint();
+    for (let i = 0; i < 1000; i++) dispatch(i);
+    return Number(process.hrtime.bigint() - start);
+  }));
+  const letters = best(() => shell.dispatchCharEvent(1, 97));
+  shell.dispatchTouchStartEvent(1, 50, 50);
+  const moves = best((i) => shell.dispatchTouchMoveEvent(1, 50 + i % 9, 50));
+  shell.dispatchTouchEndEvent(1, 50, 50);
+  ok(moves < 5 * letters, `${moves / letters} times as much`);
+});

@@ -57,6 +57,22 @@ test('windows close while their mappers run', async () => {
   if (!process.env.LD_PRELOAD) ok(at_the_end < after_five * 1.2, `${after_five} MB, then ${at_the_end} MB`);
 });
 
+test('what worklets have captured goes with them', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    start(1, async () => {
+      const before = process.memoryUsage().rss;
+      for (let i = 0; i < 1000; i++) {
+        const captured = String(i).padEnd(250e3);
+        W.stopMapper(1, W.startMapper(1, worklet(() => jsThis._closure.captured, { captured }), [], []));
+        if (i % 50 === 0) await new Promise((done) => setTimeout(done, 5));
+      }
+      say((process.memoryUsage().rss - before) / 2 ** 20);
+      shell.destroyWindow(1);
+    });`);
+  eq(end, 0, log);
+  if (!process.env.LD_PRELOAD) ok(said[0][0] < 180, `${said[0][0]} MB more`);
+});
+
 test('a function of the page warns when a worklet calls it', async () => {
   const { log, said } = await run(`${WORKLETS}
     start(1, () => {

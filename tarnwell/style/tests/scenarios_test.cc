@@ -293,6 +293,18 @@ TEST(StyleTest, NestedExclusionsEnd) {
   EXPECT_TRUE(HasStyle(*node, "color:red"));
 }
 
+// More than the engine can count.
+TEST(StyleTest, RulesHoldForTheLastOfManyElements) {
+  TestDocument document(".row{width:7px}");
+  std::vector<ShadowNode*> rows;
+  for (int i = 0; i < 300; ++i) rows.push_back(&document.Add(document.root(), "view.row"));
+  for (ShadowNode* row : rows) {
+    if (row != rows.back()) document.Remove(*row);
+  }
+  document.Update();
+  EXPECT_TRUE(HasStyle(*rows.back(), "width:7px"));
+}
+
 TEST(StyleTest, TreesOfAnyDepth) {
   TestDocument document("view{--a:1px;width:var(--a)} .x>view>view{--a:2px}");
   ShadowNode* parent = &document.root();
