@@ -8,7 +8,7 @@
 #include "framework/render/walk.h"
 #include "framework/text/text.h"
 #include "framework/window.h"
-#include "tarnwell/paint/data_url.h"
+#include "tarnwell/common/data_url.h"
 
 namespace framework {
 

@@ -3,7 +3,7 @@
 #include <chrono>
 #include <utility>
 
-#include "tarnwell/paint/data_url.h"
+#include "tarnwell/common/data_url.h"
 
 namespace tarnwell::paint {
 

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "tarnwell/base/logging.h"
-#include "tarnwell/paint/data_url.h"
+#include "tarnwell/common/data_url.h"
 #include "tarnwell/runtime/http_client.h"
 #include "tarnwell/runtime/image_source.h"
 #include "tarnwell/runtime/runtime.h"

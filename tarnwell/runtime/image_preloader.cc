@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "tarnwell/paint/data_url.h"
+#include "tarnwell/common/data_url.h"
 #include "tarnwell/runtime/image_source.h"
 #include "tarnwell/runtime/runtime.h"
 

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "tarnwell/base/logging.h"
+#include "tarnwell/common/data_url.h"
 #include "tarnwell/paint/animation_image_scheduler.h"
-#include "tarnwell/paint/data_url.h"
 #include "tarnwell/runtime/runtime.h"
 
 namespace tarnwell {

@@ -1,4 +1,4 @@
-#include "tarnwell/paint/data_url.h"
+#include "tarnwell/common/data_url.h"
 
 #include <gtest/gtest.h>
 
