@@ -139,6 +139,7 @@ LinkedStyleSheet link(const StyleSheetResource& resource, std::string_view path,
       open.pop_back();
     }
   }
+  resource.judge(warnings);
   return linked;
 }
 

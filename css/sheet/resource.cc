@@ -1,5 +1,7 @@
 #include "css/sheet/resource.h"
 
+#include <cstdio>
+#include <cstdlib>
 #include <set>
 
 #include "css/parser/stylesheet_parser.h"
@@ -140,6 +142,13 @@ void StyleSheetResource::keep(std::string_view path, Sheet sheet) {
   sheets_.insert_or_assign(std::string(path_key(path)), std::make_shared<Kept>(std::move(sheet)));
 }
 
+void StyleSheetResource::panic(const Warning& warning) {
+  const std::string text(warning.message.text());
+  std::fprintf(stderr, "%s (line %u, column %u)\n", text.c_str(), warning.start_line,
+               warning.start_col);
+  std::abort();
+}
+
 void StyleSheetResource::add(std::string_view path, StyleSheet sheet) {
   keep(path, std::move(sheet));
 }
@@ -148,6 +157,7 @@ Array<Warning> StyleSheetResource::add_source(std::string_view path, std::string
                                               const CParserHooks* hooks) {
   ParsedSheet parsed = parse_style_sheet_with_hooks(path_key(path), source, hooks);
   Array<Warning> warnings = std::move(parsed.warnings);
+  judge(warnings);
   keep(path, std::move(parsed));
   return warnings;
 }
@@ -155,6 +165,7 @@ Array<Warning> StyleSheetResource::add_source(std::string_view path, std::string
 Array<Warning> StyleSheetResource::add_bincode(std::string_view path, const LentBytes& bytes) {
   Array<Warning> warnings;
   add(path, load_or_warn(bytes, warnings));
+  judge(warnings);
   return warnings;
 }
 

@@ -53,6 +53,13 @@ class StyleSheetImportIndex {
 
 class StyleSheetResource {
  public:
+  // For whoever works on the engine: from now on a warning ends the process and tells its text.
+  void set_panic_on_warning(bool panic) { panic_on_warning_ = panic; }
+  template <class Warnings>
+  void judge(const Warnings& warnings) const {
+    if (panic_on_warning_ && warnings.size() > 0) panic(warnings[warnings.size() - 1]);
+  }
+
   // Replaces a sheet that is there already.
   void add(std::string_view path, StyleSheet sheet);
   Array<Warning> add_source(std::string_view path, std::string_view source,
@@ -74,7 +81,9 @@ class StyleSheetResource {
   class Kept;
   template <class Sheet>
   void keep(std::string_view path, Sheet sheet);
+  [[noreturn]] static void panic(const Warning& warning);
 
+  bool panic_on_warning_ = false;
   std::map<std::string, std::shared_ptr<Kept>, std::less<>> sheets_;
 };
 

@@ -153,6 +153,13 @@ TEST_F(Linked, SheetsHaveTheirImportsInFront) {
   EXPECT_EQ(warnings(), "Target style sheet none is not found.\n");
 }
 
+TEST_F(Linked, WarningsCanEndTheProcess) {
+  add("a", "@import 'gone';");
+  resource_.set_panic_on_warning(true);
+  EXPECT_DEATH(link_sheet("a"), "Target style sheet gone is not found.");
+  EXPECT_DEATH(add("b", ".b { colour: red }"), "colour: red .line 0, column");
+}
+
 TEST_F(Linked, ImportsThatMultiplyEnd) {
   // Every sheet imports the next one twice.
   std::string path = "s";
@@ -259,7 +266,8 @@ TEST_F(Linked, SheetsOfAGroupAreEditedInTheirPlaces) {
   const LinkedRule other(*parse_selector_only(".n"), parse_debug_style("left: 0"));
   EXPECT_EQ(group.add_rule(1, other), 2u);
   EXPECT_EQ(group.replace_rule(1, 0, other)->text(), ".b { top: 1px; }");
-  EXPECT_EQ(rules_of(*group.style_sheet(1)), ".n { left: 0; }\n.a { top: 1px; }\n.n { left: 0; }\n");
+  EXPECT_EQ(rules_of(*group.style_sheet(1)),
+            ".n { left: 0; }\n.a { top: 1px; }\n.n { left: 0; }\n");
   EXPECT_EQ(group.get_rule(0, 0)->text(), ".b { top: 1px; }");
   // Only the last sheet tells how many rules are its own.
   EXPECT_EQ(group.style_sheet(1)->rules_count(0), std::nullopt);

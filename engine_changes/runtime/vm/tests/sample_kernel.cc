@@ -106,6 +106,41 @@ std::string SampleKernel(const std::string& url, bool marked) {
     c.PushInt(1).StoreIndexedTOS().ReturnTOS();
   }
 
+  // ---- Lists, maps and sets ----
+  F& collections = mark(library.Function("collections", {{"x", {}}}));
+  {
+    auto& c = collections.code;
+    const auto make = [&](const char* klass, const char* name, int arguments) {
+      const Bytes factory = k.CoreConstructor(klass, name);
+      c.DirectCall(k.Direct(factory, k.Descriptor(arguments)), arguments);
+    };
+    const auto call = [&](const char* member, int arguments) {
+      c.DynamicCall(k.Dynamic(member, k.Descriptor(arguments)), arguments);
+    };
+    const PoolEntry types = k.Object(k.TypeArguments({k.Core("int"), k.Core("int")}));
+    const auto next = c.NewLabel(), end = c.NewLabel();
+    c.EntryFixed(1, 2).CheckStack(0).PushConstant(types).PushInt(2).CreateArrayTOS().PopLocal(0);
+    c.Push(0).PushInt(1).Push(-5).StoreIndexedTOS().PushConstant(types).Push(0);
+    make("List", "_fromLiteral", 2);
+    c.PopLocal(0).Push(0).Push(0);
+    call("addAll", 2);
+    c.Drop1().PushConstant(types);
+    make("Map", "", 1);
+    c.StoreLocal(1).PushInt(3).Push(0);
+    call("[]=", 3);
+    c.Drop1().PushConstant(types).Push(0);
+    make("Set", "of", 2);
+    call("get:iterator", 1);
+    c.PopLocal(1).Bind(next).CheckStack(0).Push(1);
+    call("moveNext", 1);
+    c.JumpIfFalse(end).Push(0).Push(1);
+    call("get:current", 1);
+    call("remove", 2);
+    c.Drop1().Jump(next).Bind(end).Push(0);
+    call("get:length", 1);
+    c.ReturnTOS();
+  }
+
   // ---- Direct calls and native functions ----
   F& natives = mark(library.Function("natives", {{"x", {}}}));
   {
