@@ -40,6 +40,24 @@ TEST(BONode, RootsWithContainingSize) {
   EXPECT_EQ(size.height, 10);
 }
 
+TEST(BONode, RowsStandInTheirViewAsInAColumn) {
+  const struct {
+    const char* row;
+    TestBox box;
+  } cases[] = {{"h:200", {0, 0, 300, 200}},  // nothing shrinks
+               {"h:50%", {0, 0, 300, 45}},
+               {"w:50 h:10 ml:auto mr:auto", {125, 0, 50, 10}},
+               {"leaf:40x10 ml:auto mr:5", {255, 0, 40, 10}},
+               {"leaf:400x10 ml:auto mr:auto", {0, 0, 300, 10}},
+               {"h:10 mt:3 pos:relative l:5 t:10%", {5, 12, 300, 10}},
+               {"w:20 h:10 pos:absolute r:0 b:50%", {280, 35, 20, 10}}};
+  for (const auto& test : cases) {
+    TestTree tree(test.row);
+    BONodeCalculateRowLayout(tree.root(), 300, NAN, 1000, 800, 300, 90);
+    EXPECT_EQ(tree.boxes()[0], test.box) << test.row;
+  }
+}
+
 // --- Dirty marks ---
 
 int dirty_calls;
