@@ -76,10 +76,15 @@ double Rows::Place(const Arrangement& arrangement) {
   const bool is_new = !(arrangement == arrangement_);
   arrangement_ = arrangement;
   std::vector<double> ends(columns, 0);
+  size_t cell = 0;
   for (size_t i = 0; i < rows_.size(); ++i) {
     Row& row = rows_[i];
     row.keeps_column &= !is_new;
-    size_t column = i % columns;
+    if (row.is_apart) {
+      row.start = *std::ranges::max_element(ends);
+      continue;
+    }
+    size_t column = cell++ % columns;
     if (arrangement.masonry) {
       column = row.keeps_column
                    ? row.column

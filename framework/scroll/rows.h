@@ -27,6 +27,8 @@ class Rows {
 
   bool IsMeasured(size_t row) const { return rows_[row].is_measured; }
   void Measure(size_t row, float length);
+  // An absolute one takes no place among the others.
+  void SetApart(size_t row, bool is_apart) { rows_[row].is_apart = is_apart; }
   float LengthOf(size_t row) const { return rows_[row].length; }
 
   // Those from `first` on are as long as all measured ones on average,
@@ -50,6 +52,7 @@ class Rows {
     double start = 0;  // A float knows steps of 1/32 only at 500,000 points.
     bool is_measured = false;
     bool keeps_column = false;
+    bool is_apart = false;
   };
 
   void Count();

@@ -83,6 +83,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     const float now = fixed_length() >= 0 ? fixed_length() : needed;
     has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
     rows_.Measure(i, now);
+    rows_.SetApart(i, row->StandsApart());
   };
   for (int round = 0; round < kRounds && std::exchange(has_changed, false); ++round) {
     rows_.Place(arrangement);

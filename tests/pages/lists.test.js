@@ -111,6 +111,16 @@ test('an absolute row is seen from the start, though it comes last', async () =>
   await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
 });
 
+test('a grid has no gap where an absolute child stands', async () => {
+  const { root } = await page();
+  const view = el('scrollview', 'width:300px;height:200px', root, { scrollY: true, type: 'custom' });
+  const grid = el('gridview', '', view, { crossAxisCount: 2, mainAxisGap: 10 });
+  const cells = rows(grid, 3);
+  grid.insertBefore(el('view', 'position:absolute;width:9px;height:9px', null), cells[1]);
+  await frame();
+  eq((await Promise.all(cells.map(rect))).map(({ left, top }) => [left, top]), [[0, 0], [150, 0], [0, 60]]);
+});
+
 test('cards of a masonry spread over its columns, however they came', async () => {
   const { root } = await page();
   const columns = async (cards) => (await Promise.all(cards.map(rect))).map(({ left }) => left / 100);
