@@ -184,7 +184,7 @@ class ShadowNode : public Node {
 
   // --- Widgets ---
 
-  // Null when it has gone.
+  // Null when it has gone. The listener is its geometry.
   static ShadowNode* FromViewTag(uint32_t tag);
   static GeometryListener* ListenerOf(uint32_t tag);
 
