@@ -10,6 +10,7 @@
 #include "engine/display_list/pixel.h"
 #include "engine/raster/blend.h"
 #include "engine/raster/resample.h"
+#include "engine/raster/wide_blur.h"
 
 namespace engine {
 namespace {
@@ -132,7 +133,21 @@ void FilterBothWays(Pixel* pixels, size_t stride, int width, int height, float d
   }
 }
 
-float SafeSigma(float sigma) { return sigma > 0.01f ? std::min(sigma, kLargestSigma) : 0; }
+template <typename Pixel>
+void BlurPixels(Pixel* pixels, size_t stride, const IRect& bounds, float sigma_x, float sigma_y,
+                DlTileMode edge) {
+  const auto safe = [](float sigma) { return sigma > 0.01f ? std::min(sigma, kLargestSigma) : 0; };
+  const float across = safe(sigma_x), down = safe(sigma_y);
+  if (edge == DlTileMode::kDecal && std::min(across, down) >= kWideSigma) {
+    return WideBlur(
+        {reinterpret_cast<uint8_t*>(pixels), stride * sizeof(Pixel), sizeof(Pixel), bounds}, across,
+        down);
+  }
+  FilterBothWays(pixels, stride, bounds.Width(), bounds.Height(), down, across,
+                 [edge](const Rows& rows, const Rows& spare, float sigma) {
+                   BlurColumns(rows, spare, sigma, edge);
+                 });
+}
 
 // Each row becomes the extreme of the rows within the radius, empty ones beyond the edges included.
 template <typename Choose>
@@ -215,19 +230,11 @@ float SrgbToLinear(float value) {
 }  // namespace
 
 void Blur(const PixelView& view, float sigma_x, float sigma_y, DlTileMode edge) {
-  FilterBothWays(view.pixels, view.stride, view.bounds.Width(), view.bounds.Height(),
-                 SafeSigma(sigma_y), SafeSigma(sigma_x),
-                 [edge](const Rows& rows, const Rows& spare, float sigma) {
-                   BlurColumns(rows, spare, sigma, edge);
-                 });
+  BlurPixels(view.pixels, view.stride, view.bounds, sigma_x, sigma_y, edge);
 }
 
 void Blur(const Mask& mask, float sigma_x, float sigma_y) {
-  FilterBothWays(mask.values.get(), mask.stride, mask.bounds.Width(), mask.bounds.Height(),
-                 SafeSigma(sigma_y), SafeSigma(sigma_x),
-                 [](const Rows& rows, const Rows& spare, float sigma) {
-                   BlurColumns(rows, spare, sigma, DlTileMode::kDecal);
-                 });
+  BlurPixels(mask.values.get(), mask.stride, mask.bounds, sigma_x, sigma_y, DlTileMode::kDecal);
 }
 
 void Dilate(const PixelView& view, float radius_x, float radius_y) {

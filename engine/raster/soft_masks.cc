@@ -4,6 +4,7 @@
 #include <span>
 
 #include "engine/raster/filters.h"
+#include "engine/raster/wide_blur.h"
 
 namespace engine {
 namespace {
@@ -24,12 +25,18 @@ void Blur(Mask& mask, std::span<const uint8_t> sharp, MaskBlur::Part part, const
 
 }  // namespace
 
+// Of the same size, and as far from the cells of a wide blur.
+bool SoftMasks::Known::FitsPlace(const IRect& other) const {
+  return bounds.Width() == other.Width() && bounds.Height() == other.Height() &&
+         (bounds.left - other.left) % CellLength(sigma.x) == 0 &&
+         (bounds.top - other.top) % CellLength(sigma.y) == 0;
+}
+
 void SoftMasks::Soften(Mask& mask, MaskBlur::Part part, const Point& sigma) {
-  const int width = mask.bounds.Width(), height = mask.bounds.Height();
-  const std::span values(mask.values.get(), mask.stride * height);
+  const std::span values(mask.values.get(), mask.stride * mask.bounds.Height());
   const auto found = std::ranges::find_if(known_, [&](const Known& known) {
-    return known.width == width && known.height == height && known.sigma == sigma &&
-           known.part == part && std::ranges::equal(known.sharp, values);
+    return known.sigma == sigma && known.part == part && known.FitsPlace(mask.bounds) &&
+           std::ranges::equal(known.sharp, values);
   });
   if (found != known_.end()) {
     std::ranges::copy(found->soft, values.begin());
@@ -40,7 +47,7 @@ void SoftMasks::Soften(Mask& mask, MaskBlur::Part part, const Point& sigma) {
   Blur(mask, sharp, part, sigma);
   if (sharp.size() > kMostBytes / 2) return;
   bytes_ += sharp.size();
-  known_.push_front({width, height, sigma, part, std::move(sharp), {values.begin(), values.end()}});
+  known_.push_front({mask.bounds, sigma, part, std::move(sharp), {values.begin(), values.end()}});
   while (bytes_ > kMostBytes) {
     bytes_ -= known_.back().sharp.size();
     known_.pop_back();

@@ -17,10 +17,12 @@ class SoftMasks {
 
  private:
   struct Known {
-    int width, height;
+    IRect bounds;
     Point sigma;
     MaskBlur::Part part;
     std::vector<uint8_t> sharp, soft;
+
+    bool FitsPlace(const IRect& other) const;
   };
 
   std::list<Known> known_;  // the last one used in front

@@ -70,13 +70,33 @@ BENCHMARK(Shadow)->Arg(2)->Arg(20)->Unit(benchmark::kMillisecond);
 void BlurredLayer(benchmark::State& state) {
   DisplayListBuilder builder;
   builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
-  const auto blur = ImageFilter::Make(ImageFilter::Blur{20, 20});
+  const auto sigma = static_cast<float>(state.range(0));
+  const auto blur = ImageFilter::Make(ImageFilter::Blur{sigma, sigma});
   builder.SaveLayer(std::nullopt, {.image_filter = blur});
   builder.DrawRect({50, 200, 700, 700}, DlPaint::Fill(0xFF4080C0));
   builder.Restore();
   DrawFrames(state, builder);
 }
-BENCHMARK(BlurredLayer)->Unit(benchmark::kMillisecond);
+BENCHMARK(BlurredLayer)->Arg(5)->Arg(20)->Arg(100)->Unit(benchmark::kMillisecond);
+
+// A page that is turned a little.
+void Perspective(benchmark::State& state) {
+  DisplayListBuilder builder;
+  builder.DrawColor(0xFFFFFFFF, DlBlendMode::kSrc);
+  Matrix turned = Matrix::Affine(1, 0, 0, 1, kWidth / 2, kHeight / 2);
+  Matrix perspective;
+  perspective.m[2][3] = -1.0 / 1600;
+  turned.Multiply(perspective);
+  turned.Rotate3d({0, 1, 0, 0.3});
+  builder.Transform(turned);
+  builder.DrawRect({-350, -600, 350, 600}, DlPaint::Fill(0xFF4080C0));
+  for (int row = 0; row < 20; ++row) {
+    const float top = static_cast<float>(row) * 60 - 590;
+    builder.DrawRRect(RRect::FromRadius({-340, top, 340, top + 50}, 8), DlPaint::Fill(0xFFFFFFFF));
+  }
+  DrawFrames(state, builder);
+}
+BENCHMARK(Perspective)->Unit(benchmark::kMillisecond);
 
 void FadedLayer(benchmark::State& state) {
   DisplayListBuilder builder;

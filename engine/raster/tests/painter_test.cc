@@ -378,7 +378,7 @@ TEST(Painter, PiecesSideBySideLeaveNoSeam) {
 
 // A blurred edge follows the error function, on both sides and at any size.
 TEST(Painter, BlursLikeTheCurve) {
-  for (const float sigma : {0.7f, 1.5f, 2.0f, 3.0f, 10.0f, 25.0f}) {
+  for (const float sigma : {0.7f, 1.5f, 2.0f, 3.0f, 10.0f, 13.0f, 25.0f, 90.0f}) {
     for (const bool by_layer : {false, true}) {
       SCOPED_TRACE(testing::Message() << "sigma " << sigma << " layer " << by_layer);
       const auto picture = Drawn(200, 3, [&](DisplayListBuilder& builder) {
@@ -388,7 +388,7 @@ TEST(Painter, BlursLikeTheCurve) {
         } else {
           paint.mask_blur.sigma = sigma;
         }
-        builder.DrawRect({100, -200, 400, 200}, paint);
+        builder.DrawRect({100, -900, 900, 900}, paint);
       });
       for (int x = 0; x < 200; ++x) {
         const double expected = 255 * (1 + std::erf((x + 0.5 - 100) / (sigma * std::sqrt(2)))) / 2;

@@ -30,8 +30,10 @@ void DrawFarSighted(DisplayListBuilder& builder) {
       DlShader{LinearGradient{{0, 0}, {300, 200}, {{kRed, kGreen, kBlue}, {}}}, {}});
   builder.DrawRRect(RRect::FromRadius({20, 20, 280, 100}, 30), rainbow);
   DlPaint shadow;
-  shadow.mask_blur.sigma = 12;
-  builder.DrawRRect(RRect::FromRadius({60, 60, 180, 180}, 10), shadow);
+  for (const float sigma : {11, 30}) {
+    shadow.mask_blur.sigma = sigma;
+    builder.DrawRRect(RRect::FromRadius({60, 60, 180, 180}, 10), shadow);
+  }
   builder.SaveLayer(std::nullopt, {.image_filter = ImageFilter::Make(ImageFilter::Blur{6, 6})});
   builder.DrawRect({150, 90, 250, 170}, DlPaint::Fill(kRed));
   builder.Restore();

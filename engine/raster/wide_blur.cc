@@ -1,0 +1,140 @@
+#include "engine/raster/wide_blur.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "engine/display_list/bounds.h"
+
+namespace engine {
+namespace {
+
+int RoundDown(int pixel, int length) { return (pixel >= 0 ? pixel : pixel - length + 1) / length; }
+
+// The cells that a picture touches in one direction, and one more on either side.
+struct Cells {
+  int length;  // pixels in each
+  int first, count;
+  // Of the cells around one, from left to right. They make means of sums, too.
+  std::vector<float> weights;
+
+  Cells(int start, int end, float sigma)
+      : length(CellLength(sigma)),
+        first(RoundDown(start, length) - 1),
+        count(RoundDown(end - 1, length) + 2 - first) {
+    // To gather pixels and to part them again is a blur by itself. The rest is left to the weights.
+    const auto size = static_cast<float>(length);
+    const float rest = std::sqrt(sigma * sigma - (size * size - 1) / 4) / size;
+    const int reach = static_cast<int>(BlurReach(sigma) / size - 1.5f);
+    float total = 0;
+    for (int n = -reach; n <= reach; ++n) {
+      weights.push_back(std::exp(-n * n / (2 * rest * rest)));
+      total += weights.back();
+    }
+    for (float& weight : weights) weight /= total * size;
+  }
+
+  int Reach() const { return static_cast<int>(weights.size() / 2); }
+  // Behind its last pixel.
+  int EndOf(int cell) const { return (first + cell + 1) * length; }
+
+  // The centre of a pixel lies between the centres of two cells.
+  struct Place {
+    int cell;
+    float part;  // of the next one
+  };
+  Place PlaceOf(int pixel) const {
+    const float place = (pixel - first * length + 0.5f) / length - 0.5f;
+    const int cell = static_cast<int>(place);
+    return {cell, place - cell};
+  }
+};
+
+// Each value becomes the weighted sum of those that lie whole distances before and behind it.
+void Smooth(std::vector<float>& values, const Cells& cells, size_t distance) {
+  constexpr size_t kAtOnce = 16;  // sums that stay in registers
+  const size_t margin = cells.Reach() * distance;
+  std::vector<float> old(values.size() + 2 * margin + kAtOnce);
+  std::ranges::copy(values, old.begin() + static_cast<ptrdiff_t>(margin));
+  for (size_t start = 0; start < values.size(); start += kAtOnce) {
+    float sums[kAtOnce] = {};
+    const float* from = &old[start];
+    for (const float weight : cells.weights) {
+      for (size_t n = 0; n < kAtOnce; ++n) sums[n] += from[n] * weight;
+      from += distance;
+    }
+    std::copy_n(sums, std::min(kAtOnce, values.size() - start), &values[start]);
+  }
+}
+
+}  // namespace
+
+int CellLength(float sigma) {
+  constexpr float kCellsInSigma = 3;
+  return sigma < kWideSigma ? 1 : std::max(2, static_cast<int>(sigma / kCellsInSigma));
+}
+
+void WideBlur(const Channels& picture, float sigma_x, float sigma_y) {
+  const IRect& bounds = picture.bounds;
+  if (bounds.IsEmpty()) return;
+  const int channels = picture.count, width = bounds.Width() * channels;
+  const Cells across(bounds.left, bounds.right, sigma_x), down(bounds.top, bounds.bottom, sigma_y);
+  // Empty cells between the rows keep these apart.
+  const int row_length = (across.count + across.Reach()) * channels;
+  std::vector<float> cells(static_cast<size_t>(row_length) * down.count);
+  const auto row_of = [&](int row) { return &cells[static_cast<size_t>(row) * row_length]; };
+  const auto bytes_of = [&](int y) { return picture.bytes + (y - bounds.top) * picture.stride; };
+
+  std::vector<uint16_t> sums(width);  // of the pixels above each other in a cell, which are few
+  for (int row = 1, y = bounds.top; y < bounds.bottom; ++row) {
+    std::ranges::fill(sums, 0);
+    for (const int end = std::min(down.EndOf(row), bounds.bottom); y < end; ++y) {
+      const uint8_t* bytes = bytes_of(y);
+      for (int n = 0; n < width; ++n) sums[n] += bytes[n];
+    }
+    float* cell = row_of(row);
+    const uint16_t* sum = sums.data();
+    for (int column = 1, x = bounds.left; x < bounds.right; ++column) {
+      cell += channels;
+      for (const int end = std::min(across.EndOf(column), bounds.right); x < end; ++x) {
+        for (int channel = 0; channel < channels; ++channel) cell[channel] += *sum++;
+      }
+    }
+  }
+
+  Smooth(cells, across, channels);
+  Smooth(cells, down, row_length);
+
+  std::vector<Cells::Place> places;
+  for (int x = bounds.left; x < bounds.right; ++x) places.push_back(across.PlaceOf(x));
+  const auto widen = [&](int row, std::vector<uint8_t>& bytes) {
+    uint8_t* byte = bytes.data();
+    for (const auto& [column, part] : places) {
+      const float *cell = row_of(row) + column * channels, *next = cell + channels;
+      for (int channel = 0; channel < channels; ++channel) {
+        const float value = cell[channel] + (next[channel] - cell[channel]) * part;
+        *byte++ = static_cast<uint8_t>(value + 0.5f);
+      }
+    }
+  };
+  std::vector<uint8_t> upper(width), lower(width);
+  int lower_row = down.PlaceOf(bounds.top).cell;
+  widen(lower_row, lower);
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    const auto [row, part] = down.PlaceOf(y);
+    if (row == lower_row) {
+      std::swap(upper, lower);
+      widen(++lower_row, lower);
+    }
+    const auto lower_part = static_cast<uint16_t>(part * 256);
+    const auto upper_part = static_cast<uint16_t>(256 - lower_part);
+    uint8_t* bytes = bytes_of(y);
+    for (int n = 0; n < width; ++n) {
+      const auto sum = static_cast<uint16_t>(upper[n] * upper_part + lower[n] * lower_part + 128);
+      bytes[n] = static_cast<uint8_t>(sum >> 8);
+    }
+  }
+}
+
+}  // namespace engine
