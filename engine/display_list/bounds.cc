@@ -14,12 +14,6 @@ Rect GlyphBounds(const GlyphRun& run) {
   return origins.Outset(3 * run.font_size, 3 * run.font_size);
 }
 
-// Whether what is transparent stays so.
-bool KeepsTransparent(const ColorFilter& filter) {
-  const auto* table = std::get_if<ColorFilter::Table>(&filter.kind);
-  return table && table->rows[19] <= 0;
-}
-
 // Whether a layer does nothing where it is empty.
 bool EndsWithItsContent(const op::SaveLayer& layer) {
   if (layer.backdrop) return false;
@@ -125,6 +119,12 @@ class BoundsWalker {
 };
 
 }  // namespace
+
+bool KeepsTransparent(const ColorFilter& filter) {
+  constexpr int kAddedAlpha = 19;
+  const auto* table = std::get_if<ColorFilter::Table>(&filter.kind);
+  return table && table->rows[kAddedAlpha] <= 0;
+}
 
 float BlurReach(float sigma) { return sigma > 0 ? std::ceil(3 * sigma) + 2 : 0; }
 

@@ -9,6 +9,9 @@ namespace engine {
 // How far a blur spreads what it blurs: as far as the painter's own blur reaches, in whole pixels.
 float BlurReach(float sigma);
 
+// Whether the filter leaves alone what is transparent.
+bool KeepsTransparent(const ColorFilter& filter);
+
 // What a filter makes of a picture that fills `drawn`.
 Rect FilteredBounds(const ImageFilter& filter, const Rect& drawn);
 

@@ -108,11 +108,8 @@ Rect BoundsOf(const Layer& layer, int depth) {
       return filter.filter ? FilteredBounds(*filter.filter, Inside()).Shift(filter.offset)
                            : Inside().Shift(filter.offset);
     }
-    // These may colour what was transparent.
     Rect operator()(const layer::ColorFilter& filter) const {
-      const auto* table =
-          filter.filter ? std::get_if<ColorFilter::Table>(&filter.filter->kind) : nullptr;
-      return table && table->rows[19] == 0 ? Inside() : Rect::Largest();
+      return filter.filter && !KeepsTransparent(*filter.filter) ? Rect::Largest() : Inside();
     }
     Rect operator()(const layer::BackdropFilter&) const { return Rect::Largest(); }
     Rect operator()(const layer::ShaderMask& mask) const { return Inside().Join(mask.rect); }

@@ -105,10 +105,13 @@ std::shared_ptr<const DisplayList> LayerTree::Flatten(const Rect& bounds,
   enter(root_.get());
   while (!places.empty()) {
     Place& place = places.back();
-    const bool is_hidden = builder.DestinationClipBounds().IsEmpty();
+    // What is turned in space is drawn at a size that depends on all of it, or parts wouldn't
+    // match.
+    const bool lies_flat = PlaneMatrix::Of(builder.GetTransform()).IsAffine();
+    const bool is_hidden = lies_flat && builder.DestinationClipBounds().IsEmpty();
     if (place.next_child < place.layer->children().size() && !is_hidden) {
       const Layer* child = place.layer->children()[place.next_child++].get();
-      if (child && !LiesBeyond(*child, builder)) enter(child);
+      if (child && !(lies_flat && LiesBeyond(*child, builder))) enter(child);
       continue;
     }
     flattener.Close(*place.layer, place.save_count);

@@ -1,7 +1,6 @@
 #include "engine/raster/painter.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 
 #include "engine/display_list/bounds.h"
@@ -35,6 +34,21 @@ IRect ClipBounds(cairo_t* cairo) {
   cairo_clip_extents(cairo, &left, &top, &right, &bottom);
   return RoundOut({static_cast<float>(left), static_cast<float>(top), static_cast<float>(right),
                    static_cast<float>(bottom)});
+}
+
+// Cairo cuts upright shapes into rectangles and softens each. Where two of them meet within a
+// pixel, a seam would show; a slanting line without an area keeps the shape whole.
+void KeepWhole(cairo_t* cairo, const Path& path, const PlaneMatrix& to_picture) {
+  constexpr size_t kRectangle = 5;  // points
+  const auto lies_on_pixels = [&](Point point) {
+    const float y = to_picture.Map(point).y;
+    return std::abs(y - std::round(y)) < 1e-3f;
+  };
+  const auto& points = path.points();
+  if (points.size() <= kRectangle || std::ranges::all_of(points, lies_on_pixels)) return;
+  cairo_close_path(cairo);
+  cairo_rel_line_to(cairo, 1, 1);
+  cairo_close_path(cairo);
 }
 
 float SigmaInPixels(float sigma, float stretch) {
@@ -122,9 +136,10 @@ Mask CoverOf(const Shape& shape, const IRect& region) {
 
 }  // namespace
 
-Painter::Painter(const PixelView& target) {
+Painter::Painter(const PixelView& target, const IRect& picture) {
   SavedLayer base;
   base.view = target;
+  base.picture = picture.ToRect();
   base.surface = SurfaceOf(target);
   base.cairo.reset(cairo_create(base.surface.get()));
   layers_.push_back(std::move(base));
@@ -180,23 +195,41 @@ void Painter::SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
   }
   region = region.Intersect(RoundOut(plane.MapBounds(content)));
 
+  const IRect seen =
+      backdrop ? NeededBy(*backdrop, region, plane).Intersect(layers_.back().view.bounds) : IRect();
+  const auto behind = backdrop ? CopyOfSeen(seen) : nullptr;
+
   SavedLayer layer;
   layer.from_total = layers_.back().from_total;
+  layer.picture = layers_.back().picture;
   layer.paint = paint;
   layer.filter_scale = plane;
   BeginLayer(std::move(layer), region);
-  if (!backdrop || state().hidden) return;
-
-  const PixelView& behind = layers_[layers_.size() - 2].view;
-  const IRect seen = NeededBy(*backdrop, region, plane).Intersect(behind.bounds);
-  const auto copy = Bitmap::Allocate(seen.Width(), seen.Height());
-  if (!copy) return;
-  const PixelView picture = PixelView::Of(*copy, seen.left, seen.top);
-  Copy(behind, picture);
+  if (!behind || state().hidden) return;
+  const PixelView picture = PixelView::Of(*behind, seen.left, seen.top);
   Apply(*backdrop, picture, plane);
   const IRect shown = region.Intersect(seen);
   if (!shown.IsEmpty()) Copy(picture, layers_.back().view.Part(shown));
   cairo_surface_mark_dirty(layers_.back().surface.get());
+}
+
+// A layer in perspective holds only what is drawn in it. What lies behind shines through.
+std::shared_ptr<Bitmap> Painter::CopyOfSeen(const IRect& part) const {
+  const auto copy = Bitmap::Allocate(part.Width(), part.Height());
+  if (!copy) return nullptr;
+  const PixelView picture = PixelView::Of(*copy, part.left, part.top);
+  Copy(layers_.back().view, picture);
+  PlaneMatrix to_layer;
+  for (auto layer = layers_.rbegin(); layer->warp; ++layer) {
+    to_layer = *layer->warp * to_layer;
+    const auto below = Bitmap::Allocate(part.Width(), part.Height());
+    if (!below) return nullptr;
+    const PixelView warped = PixelView::Of(*below, part.left, part.top);
+    Resample(std::next(layer)->view, {.to_source = to_layer}, warped);
+    const CairoPattern source(cairo_pattern_create_for_surface(SurfaceOf(warped).get()));
+    BlendOnto(picture, source.get(), DlBlendMode::kDstOver);
+  }
+  return copy;
 }
 
 void Painter::BeginLayer(SavedLayer layer, const IRect& bounds) {
@@ -264,16 +297,12 @@ void Painter::BeginPerspective() {
     return;
   }
   // The same scale for each part of a picture, or their edges wouldn't match.
-  const auto is_in_front = [&](Point place) {
-    return perspective.g * place.x + perspective.h * place.y + perspective.i > 0;
-  };
-  const auto corners = [](const Rect& rect) {
-    return std::array{rect.Center(), Point{rect.left, rect.top}, Point{rect.right, rect.top},
-                      Point{rect.right, rect.bottom}, Point{rect.left, rect.bottom}};
-  };
-  const Rect measured = std::ranges::all_of(corners(drawn), is_in_front) ? drawn : seen;
+  const Rect in_picture = drawn.Intersect(inverse->MapBounds(layers_.back().picture));
+  const Rect& measured = in_picture.IsEmpty() ? seen : in_picture;
   Point scale;
-  for (const Point place : corners(measured)) {
+  for (const Point place :
+       {measured.Center(), Point{measured.left, measured.top}, Point{measured.right, measured.top},
+        Point{measured.right, measured.bottom}, Point{measured.left, measured.bottom}}) {
     const auto stretch = [&](Point step) {
       const Point moved = perspective.Map(place + step) - perspective.Map(place - step);
       return std::hypot(moved.x, moved.y);
@@ -292,6 +321,7 @@ void Painter::BeginPerspective() {
   SavedLayer layer;
   layer.from_total = flat * *from_total;
   layer.warp = perspective * *unscaled;
+  layer.picture = flat.MapBounds(measured);
   BeginLayer(std::move(layer), RoundOut(flat.MapBounds(seen)).Outset(1, 1));
   state().plane = flat;
 }
@@ -320,18 +350,7 @@ void Painter::SettleTransform() {
 void Painter::Clip(const Path& path, bool anti_alias) {
   cairo_set_antialias(cairo(), anti_alias ? CAIRO_ANTIALIAS_DEFAULT : CAIRO_ANTIALIAS_NONE);
   AppendPath(cairo(), path, state().plane);
-  // Cairo cuts upright shapes into rectangles. Where these meet within a pixel, a seam would show;
-  // a slanting line without an area keeps the shape whole.
-  const auto is_whole = [&](Point point) {
-    const Point place = state().plane.Map(point);
-    return std::abs(place.y - std::round(place.y)) < 1e-3f;
-  };
-  if (anti_alias && path.points().size() > 5 && !std::ranges::all_of(path.points(), is_whole)) {
-    const Point start = state().plane.Map(path.points().front());
-    cairo_move_to(cairo(), start.x, start.y);
-    cairo_line_to(cairo(), start.x + 1, start.y + 1);
-    cairo_close_path(cairo());
-  }
+  if (anti_alias) KeepWhole(cairo(), path, state().plane);
   cairo_clip(cairo());
   state().clip = ClipBounds(cairo()).Intersect(state().clip);
   if (state().clip.IsEmpty()) state().hidden = true;

@@ -14,9 +14,9 @@ namespace engine {
 // is for one piece of a picture that cairo can hold.
 class Painter {
  public:
-  // The bounds of `target` say which part of the picture it is. No edge may be longer than
+  // The bounds of `target` say which part of `picture` it is. No edge may be longer than
   // kLongestPart.
-  explicit Painter(const PixelView& target);
+  Painter(const PixelView& target, const IRect& picture);
 
   void Draw(const DisplayList& list);
 
@@ -33,6 +33,7 @@ class Painter {
     // From the whole transform to the pixels of this layer. Only layers seen in perspective have
     // coordinates of their own, the others share the picture's.
     PlaneMatrix from_total;
+    Rect picture;  // all of it, however little is drawn
 
     // What happens when it ends.
     DlPaint paint;
@@ -63,6 +64,7 @@ class Painter {
   void Restore();
   void SaveLayer(const std::optional<Rect>& bounds, const DlPaint& paint,
                  const ImageFilter* backdrop);
+  std::shared_ptr<Bitmap> CopyOfSeen(const IRect& part) const;
   void BeginLayer(SavedLayer layer, const IRect& bounds);
   void EndLayer();
   void SettleTransform();

@@ -55,7 +55,7 @@ void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& 
       const PixelView part =
           target.Part(IRect{left, top, left + kStep, top + kStep}.Intersect(all));
       if (reach == 0) {
-        Painter(part).Draw(list);
+        Painter(part, picture).Draw(list);
         continue;
       }
       const IRect wider = part.bounds.Outset(reach, reach).Intersect(picture);
@@ -63,7 +63,7 @@ void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& 
       if (!bitmap) return;
       const PixelView surroundings = PixelView::Of(*bitmap, wider.left, wider.top);
       Copy(part, surroundings.Part(part.bounds));
-      Painter(surroundings).Draw(list);
+      Painter(surroundings, picture).Draw(list);
       Copy(surroundings, part);
     }
   }

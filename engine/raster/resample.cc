@@ -1,18 +1,101 @@
 #include "engine/raster/resample.h"
 
+#include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace engine {
 namespace {
 
-// Two channels of 8 bits at a time; `part` of 256 belongs to `b`.
-uint32_t Mix(uint32_t a, uint32_t b, uint32_t part) {
-  constexpr uint32_t kMask = 0x00FF00FF;
-  const uint32_t even = ((a & kMask) * (256 - part) + (b & kMask) * part + 0x00800080) >> 8 & kMask;
-  const uint32_t odd =
-      ((a >> 8 & kMask) * (256 - part) + (b >> 8 & kMask) * part + 0x00800080) & ~kMask;
-  return even | odd;
+// The four channels of a pixel with room between them, so that all are reckoned with at once.
+uint64_t Part(uint32_t pixel) { return (pixel | uint64_t{pixel} << 24) & 0x00FF00FF00FF00FF; }
+uint32_t Join(uint64_t channels) { return static_cast<uint32_t>(channels | channels >> 24); }
+// `part` of 256 belongs to `b`.
+uint64_t Mix(uint64_t a, uint64_t b, uint32_t part) {
+  return (a * (256 - part) + b * part + 0x0080008000800080) >> 8 & 0x00FF00FF00FF00FF;
 }
+
+class Resampler {
+ public:
+  Resampler(const PixelView& source, const Resampling& how)
+      : source_(source),
+        how_(how),
+        // Between the centres of four pixels lies a mixture of them.
+        map_(PlaneMatrix::Translate(-source.bounds.left - (how.smooth ? 0.5 : 0),
+                                    -source.bounds.top - (how.smooth ? 0.5 : 0)) *
+             how.to_source * PlaneMatrix::Translate(0.5, 0.5)) {}
+
+  // The pixels of row `y` from `left` on, of which there are no more than kMost.
+  void Fill(int y, int left, std::span<uint32_t> pixels) const {
+    // On its way the place doesn't turn back, so what holds for both ends holds between them.
+    const int right = left + static_cast<int>(pixels.size()) - 1;
+    if (IsSeen(left, y) && IsSeen(right, y)) return FillSeen(y, left, pixels);
+    if (pixels.size() == 1) {
+      pixels[0] = 0;
+      return;
+    }
+    const size_t half = pixels.size() / 2;
+    Fill(y, left, pixels.first(half));
+    Fill(y, left + static_cast<int>(half), pixels.subspan(half));
+  }
+  static constexpr int kMost = 64;
+
+ private:
+  // Places are whole numbers of 256ths of a pixel. As none lies further off than this, they are
+  // positive once it is added, and round down.
+  static constexpr int kFarthest = 1 << 21;
+
+  bool IsSeen(int x, int y) const {
+    const double w = map_.g * x + map_.h * y + map_.i;
+    return w > 0 && std::abs(map_.a * x + map_.c * y + map_.e) < kFarthest * w &&
+           std::abs(map_.b * x + map_.d * y + map_.f) < kFarthest * w;
+  }
+
+  void FillSeen(int y, int left, std::span<uint32_t> pixels) const {
+    // Plain loops, for registers that hold several numbers.
+    double across[kMost], down[kMost];
+    const PlaneMatrix map = map_;
+    const auto count = static_cast<int>(pixels.size());
+    for (int i = 0; i < count; ++i) {
+      const double x = left + i, w = map.g * x + map.h * y + map.i;
+      across[i] = (map.a * x + map.c * y + map.e) / w;
+      down[i] = (map.b * x + map.d * y + map.f) / w;
+    }
+    int32_t columns[kMost], rows[kMost];
+    for (int i = 0; i < count; ++i)
+      columns[i] = static_cast<int32_t>((across[i] + kFarthest) * 256);
+    for (int i = 0; i < count; ++i) rows[i] = static_cast<int32_t>((down[i] + kFarthest) * 256);
+    for (int i = 0; i < count; ++i) pixels[i] = Join(At(columns[i], rows[i]));
+  }
+
+  uint64_t At(int32_t x, int32_t y) const {
+    const int column = (x >> 8) - kFarthest, row = (y >> 8) - kFarthest;
+    if (!how_.smooth) return Pixel(column, row);
+    const uint32_t right_part = x & 255, lower_part = y & 255;
+    const IRect& edges = source_.bounds;
+    if (column >= 0 && row >= 0 && column < edges.Width() - 1 && row < edges.Height() - 1) {
+      const uint32_t* upper = source_.pixels + row * source_.stride + column;
+      const uint32_t* lower = upper + source_.stride;
+      // Pictures have large areas of one colour.
+      if (upper[0] == upper[1] && upper[0] == lower[0] && upper[0] == lower[1])
+        return Part(upper[0]);
+      return Mix(Mix(Part(upper[0]), Part(upper[1]), right_part),
+                 Mix(Part(lower[0]), Part(lower[1]), right_part), lower_part);
+    }
+    return Mix(Mix(Pixel(column, row), Pixel(column + 1, row), right_part),
+               Mix(Pixel(column, row + 1), Pixel(column + 1, row + 1), right_part), lower_part);
+  }
+
+  uint64_t Pixel(int x, int y) const {
+    const int column = TileIndex(x, source_.bounds.Width(), how_.horizontal);
+    const int row = TileIndex(y, source_.bounds.Height(), how_.vertical);
+    return column < 0 || row < 0 ? 0 : Part(source_.pixels[row * source_.stride + column]);
+  }
+
+  const PixelView source_;
+  const Resampling how_;
+  const PlaneMatrix map_;
+};
 
 }  // namespace
 
@@ -35,37 +118,12 @@ int TileIndex(int index, int count, DlTileMode mode) {
 }
 
 void Resample(const PixelView& source, const Resampling& how, const PixelView& target) {
-  const PlaneMatrix& map = how.to_source;
-  const IRect& edges = source.bounds;
-  const auto pixel = [&](int x, int y) -> uint32_t {
-    const int column = TileIndex(x, edges.Width(), how.horizontal);
-    const int row = TileIndex(y, edges.Height(), how.vertical);
-    return column < 0 || row < 0 ? 0 : source.pixels[row * source.stride + column];
-  };
-  // Between the centres of four pixels lies a mixture of them.
-  const double shift = how.smooth ? 0.5 : 0;
-  for (int y = target.bounds.top; y < target.bounds.bottom; ++y) {
-    uint32_t* row = target.Row(y);
-    for (int x = target.bounds.left; x < target.bounds.right; ++x, ++row) {
-      const double at_x = x + 0.5, at_y = y + 0.5;
-      const double w = map.g * at_x + map.h * at_y + map.i;
-      const double from_x = (map.a * at_x + map.c * at_y + map.e) / w - edges.left - shift;
-      const double from_y = (map.b * at_x + map.d * at_y + map.f) / w - edges.top - shift;
-      constexpr double kFarthest = 1 << 30;
-      if (!(w > 0 && std::abs(from_x) < kFarthest && std::abs(from_y) < kFarthest)) {
-        *row = 0;
-        continue;
-      }
-      const double left = std::floor(from_x), top = std::floor(from_y);
-      const int column = static_cast<int>(left), line = static_cast<int>(top);
-      if (!how.smooth) {
-        *row = pixel(column, line);
-        continue;
-      }
-      const auto right_part = static_cast<uint32_t>((from_x - left) * 256);
-      const auto lower_part = static_cast<uint32_t>((from_y - top) * 256);
-      *row = Mix(Mix(pixel(column, line), pixel(column + 1, line), right_part),
-                 Mix(pixel(column, line + 1), pixel(column + 1, line + 1), right_part), lower_part);
+  const Resampler resampler(source, how);
+  const IRect& bounds = target.bounds;
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    for (int left = bounds.left; left < bounds.right; left += Resampler::kMost) {
+      const int count = std::min(Resampler::kMost, bounds.right - left);
+      resampler.Fill(y, left, {target.Row(y) + (left - bounds.left), static_cast<size_t>(count)});
     }
   }
 }

@@ -206,11 +206,18 @@ class ShaderSource {
     return Placed(std::move(source), to_picture_);
   }
 
-  // Patterns are placed by the way back, from the picture to the pattern.
+  // Patterns are placed by the way back, from the picture to the pattern. Cairo rounds it for each
+  // part of a picture anew, so that edges of parts wouldn't match but for numbers that are round
+  // already. The pattern's own origin stays where it is.
   static Source Placed(Source source, const PlaneMatrix& to_picture) {
     const auto inverse = to_picture.Inverse();
     if (!inverse || !inverse->IsAffine()) return {};
-    const cairo_matrix_t matrix = ToCairo(*inverse);
+    constexpr double kGrid = 1 << 15;
+    const auto round = [](double value) { return std::round(value * kGrid) / kGrid; };
+    const double a = round(inverse->a), b = round(inverse->b), c = round(inverse->c),
+                 d = round(inverse->d);
+    const double x = to_picture.e, y = to_picture.f;
+    const cairo_matrix_t matrix{a, b, c, d, round(-a * x - c * y), round(-b * x - d * y)};
     cairo_pattern_set_matrix(source.pattern.get(), &matrix);
     return source;
   }
