@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 
+#include "tarnwell/common/line_width.h"
+
 namespace framework {
 
 namespace {
@@ -69,52 +71,6 @@ ui::Ref<ui::Path> Polygon(std::initializer_list<ui::Point> points) {
   return path;
 }
 
-ui::Ref<ui::Path> Outline(const ui::RRect& shape) {
-  const auto path = ui::Make<ui::Path>();
-  ui::Path_Create(path);
-  ui::Path_addRRect(path, shape);
-  return path;
-}
-
-// What lies between the box and its inner edge. The curve of a large corner goes on beyond the
-// inner edge's own box, where a shape with round corners would have to shrink it.
-void PaintRing(ui::Ref<ui::Canvas> canvas, const ui::RRect& box, const ui::RRect& inner,
-               const ui::Paint& paint) {
-  const engine::Rect& in = inner.rect;
-  const auto& [top_left, top_right, bottom_right, bottom_left] = inner.radii;
-  constexpr float kRounding = 1e-3f;
-  if (std::max(top_left.x + top_right.x, bottom_left.x + bottom_right.x) <=
-          in.Width() + kRounding &&
-      std::max(top_left.y + bottom_left.y, top_right.y + bottom_right.y) <=
-          in.Height() + kRounding) {
-    return ui::Canvas_drawDRRect(canvas, box, inner, paint);
-  }
-  constexpr int kIntersection = 1, kEvenOdd = 1;
-  ui::Ref<ui::Path> hole = Outline({in, {}});
-  for (size_t i = 0; i < inner.radii.size(); ++i) {
-    const engine::Point radius = inner.radii[i];
-    const bool is_left = i == 0 || i == 3, is_top = i < 2;
-    ui::RRect corner{in, {}};
-    corner.radii[i] = radius;
-    if (is_left)
-      corner.rect.right = std::max(in.right, in.left + radius.x);
-    else
-      corner.rect.left = std::min(in.left, in.right - radius.x);
-    if (is_top)
-      corner.rect.bottom = std::max(in.bottom, in.top + radius.y);
-    else
-      corner.rect.top = std::min(in.top, in.bottom - radius.y);
-    const auto cut = ui::Make<ui::Path>();
-    ui::Path_Create(cut);
-    ui::Path_op(cut, hole, Outline(corner), kIntersection);
-    hole = cut;
-  }
-  const auto ring = Outline(box);
-  ui::Path_setFillType(ring, kEvenOdd);
-  ui::Path_addPath(ring, hole, {0, 0});
-  ui::Canvas_drawPath(canvas, ring, paint);
-}
-
 // From corner to corner, in the middle of the side's line.
 ui::Ref<ui::Path> MiddleOf(const Side& side) {
   const double x = side.outer_end.x - side.outer_start.x, y = side.outer_end.y - side.outer_start.y;
@@ -124,35 +80,36 @@ ui::Ref<ui::Path> MiddleOf(const Side& side) {
                   {side.outer_end.x + right, side.outer_end.y + down}});
 }
 
-// Two sides part on the line through their corners, which goes on to where a round inner edge ends.
-ui::Point EndOfParting(ui::Point outer, ui::Point inner, engine::Point radius) {
+// Two sides part on the line through their corners, which goes on to where a round inner edge ends,
+// but not past the box.
+ui::Point EndOfParting(ui::Point outer, ui::Point inner, engine::Point radius,
+                       const ui::Rect& box) {
   const double x = inner.x - outer.x, y = inner.y - outer.y;
   if (!(radius.x > 0 && radius.y > 0) || (x == 0 && y == 0)) return inner;
-  const double way = 1 / (std::abs(x) / radius.x + std::abs(y) / radius.y);
+  const double way =
+      std::min({1 / (std::abs(x) / radius.x + std::abs(y) / radius.y),
+                (box.right - box.left) / std::abs(x), (box.bottom - box.top) / std::abs(y)});
   return {inner.x + x * way, inner.y + y * way};
-}
-
-ui::Point Within(const ui::Rect& box, ui::Point point) {
-  return {std::clamp(point.x, box.left, box.right), std::clamp(point.y, box.top, box.bottom)};
 }
 
 }  // namespace
 
 EdgeInsets BorderWidths(const Border& border, double pixel_ratio) {
   const auto width = [&](const BorderLine& line) {
-    if (line.style == kNone || !(line.width > 0)) return 0.f;
-    return static_cast<float>(std::max(1.0, std::floor(line.width * pixel_ratio + 1e-3)) /
-                              pixel_ratio);
+    return line.style == kNone ? 0 : tarnwell::LineWidth(line.width, pixel_ratio);
   };
   return {width(border.left), width(border.top), width(border.right), width(border.bottom)};
 }
 
-bool IsClosedAndOpaque(const Border& border, bool of_one_color) {
+// Between sides of two colours lies a soft edge. In square corners the box's own colour has to fill
+// it.
+bool HidesEdge(const Border& border, const ui::RRect& box) {
+  const bool may_differ = HasRadii(box);
   return std::ranges::all_of(std::array{&border.left, &border.top, &border.right, &border.bottom},
                              [&](const BorderLine* line) {
                                return line->style == kSolid && line->width > 0 &&
-                                      (!of_one_color || line->color == border.left.color) &&
-                                      line->color.alpha() == 255;
+                                      line->color.alpha() == 255 &&
+                                      (may_differ || line->color == border.left.color);
                              });
 }
 
@@ -162,10 +119,10 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
   const ui::Rect out = RectOf(box), in = RectOf(inner);
   const ui::Point out_tl{out.left, out.top}, out_tr{out.right, out.top},
       out_br{out.right, out.bottom}, out_bl{out.left, out.bottom};
-  const ui::Point in_tl = Within(in, EndOfParting(out_tl, {in.left, in.top}, inner.radii[0])),
-                  in_tr = Within(in, EndOfParting(out_tr, {in.right, in.top}, inner.radii[1])),
-                  in_br = Within(in, EndOfParting(out_br, {in.right, in.bottom}, inner.radii[2])),
-                  in_bl = Within(in, EndOfParting(out_bl, {in.left, in.bottom}, inner.radii[3]));
+  const ui::Point in_tl = EndOfParting(out_tl, {in.left, in.top}, inner.radii[0], in),
+                  in_tr = EndOfParting(out_tr, {in.right, in.top}, inner.radii[1], in),
+                  in_br = EndOfParting(out_br, {in.right, in.bottom}, inner.radii[2], in),
+                  in_bl = EndOfParting(out_bl, {in.left, in.bottom}, inner.radii[3], in);
   const Side sides[] = {{border.top, widths.top, out_tl, out_tr, in_tr, in_tl},
                         {border.right, widths.right, out_tr, out_br, in_br, in_tr},
                         {border.bottom, widths.bottom, out_br, out_bl, in_bl, in_br},
@@ -178,7 +135,7 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
            (side.line.style == first->line.style && side.line.color == first->line.color);
   });
   if (has_one_look && first->line.style == kSolid) {
-    return PaintRing(canvas, box, inner, {.color = first->line.color.argb()});
+    return ui::Canvas_drawPath(canvas, Between(box, inner), {.color = first->line.color.argb()});
   }
   // The middle of the line all around, for marks that follow round corners.
   const EdgeInsets half{widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2};
@@ -200,7 +157,7 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
     ui::Canvas_save(canvas);
     if (!is_uniform) ui::Canvas_clipPath(canvas, shape, true);
     if (is_solid) {
-      PaintRing(canvas, box, inner, {.color = side.line.color.argb()});
+      ui::Canvas_drawPath(canvas, Between(box, inner), {.color = side.line.color.argb()});
     } else if (is_round) {
       PaintMarks(canvas, Outline(Inset(box, half)), side, true);
     } else {

@@ -8,8 +8,8 @@ namespace framework {
 // side without a style has no width.
 EdgeInsets BorderWidths(const Border& border, double pixel_ratio);
 
-// Whether it is one line all around that nothing shines through.
-bool IsClosedAndOpaque(const Border& border, bool of_one_color);
+// Whether nothing shines through at the edge of the box.
+bool HidesEdge(const Border& border, const ui::RRect& box);
 
 // Draws the border within its box.
 void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,

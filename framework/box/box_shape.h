@@ -82,15 +82,11 @@ inline ui::Rect RectOf(const ui::RRect& shape) {
   return {shape.rect.left, shape.rect.top, shape.rect.right, shape.rect.bottom};
 }
 
+// The curve of a large corner may go on beyond an edge that was moved inwards. It is cut off there,
+// where a plain rectangle with round corners would get smaller ones.
+ui::Ref<ui::Path> Outline(const ui::RRect& shape);
 // Everything around the shape, or between two: what lies in both counts as outside.
-inline ui::Ref<ui::Path> Between(const ui::RRect& outer, const ui::RRect& inner) {
-  const auto path = ui::Make<ui::Path>();
-  ui::Path_Create(path);
-  ui::Path_setFillType(path, 1);
-  ui::Path_addRRect(path, outer);
-  ui::Path_addRRect(path, inner);
-  return path;
-}
+ui::Ref<ui::Path> Between(const ui::RRect& outer, const ui::RRect& inner);
 inline ui::RRect FarAround(const ui::RRect& shape, float distance) {
   ui::RRect result{shape.rect, {}};
   result.rect = result.rect.Outset(distance, distance);

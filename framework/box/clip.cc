@@ -1,7 +1,5 @@
-#include "framework/box/border_painter.h"
 #include "framework/box/box_shape.h"
 #include "framework/render/render_object.h"
-#include "framework/window.h"
 
 namespace framework {
 
@@ -15,15 +13,9 @@ class RenderClip final : public RenderObject {
 
   bool KeepsLayer() const override { return !is_disabled_; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override {
-    const auto whole = [&](float width) {
-      const double ratio = window().pixel_ratio();
-      return static_cast<float>(std::floor(width * ratio + 1e-3) / ratio);
-    };
-    const ui::RRect shape = Inset(
-        BorderBox(PixelSize(), radii_),
-        {whole(border_.left), whole(border_.top), whole(border_.right), whole(border_.bottom)});
+    const ui::RRect shape = Shape(PixelSize());
     if (HasRadii(shape)) {
-      ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(), shape, true);
+      ui::SceneBuilder_pushClipPath(scene, ui::Make<ui::EngineLayer>(), Outline(shape), true);
     } else {
       ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(), RectOf(shape), true);
     }

@@ -42,7 +42,7 @@ void PaintOutside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui:
 void PaintInside(ui::Ref<ui::Canvas> canvas, const BoxShadow& shadow, const ui::RRect& box,
                  const ui::RRect& clip) {
   ui::Canvas_save(canvas);
-  ui::Canvas_clipRRect(canvas, clip, true);
+  ui::Canvas_clipPath(canvas, Outline(clip), true);
   ui::Canvas_translate(canvas, shadow.offset.x, shadow.offset.y);
   const ui::RRect hole = Inset(box, AllAround(shadow.spread));
   ui::Canvas_drawPath(canvas, Between(FarAround(box, ReachOf(shadow)), hole), PaintOf(shadow));
@@ -58,10 +58,10 @@ ui::RRect ClipOfImages(const ui::RRect& box, EdgeInsets widths, double pixel_rat
   return Inset(box, widths);
 }
 
-// Colour reaches to the border's outer edge. Under an opaque one it ends half way, for with both
-// soft edges in one place it would show as a thin line around the border.
+// Colour reaches to the border's outer edge. Under a border that hides that one it ends half way,
+// for with both soft edges in one place it would show as a thin line around the border.
 ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeInsets& widths) {
-  if (!IsClosedAndOpaque(border, !HasRadii(box))) return box;
+  if (!HidesEdge(border, box)) return box;
   return Inset(box, {widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2});
 }
 
@@ -69,7 +69,7 @@ ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeIns
 // edge of a box that hides it.
 ui::RRect HoleOfShadows(const ui::RRect& box, const BoxDecoration& decoration,
                         const ui::RRect& shape_of_color, double pixel_ratio) {
-  if (IsClosedAndOpaque(decoration.border, !HasRadii(box))) return shape_of_color;
+  if (HidesEdge(decoration.border, box)) return shape_of_color;
   return decoration.background.alpha() == 255 ? Inset(box, AllAround(1 / pixel_ratio)) : box;
 }
 
@@ -157,7 +157,7 @@ bool RenderDecoratedBox::DrawsNothing() const {
 void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const {
   const ui::RRect box = BorderBox(size, decoration_.radii);
   const double pixel_ratio = window().pixel_ratio();
-  const EdgeInsets widths = BorderWidths(decoration_.border, pixel_ratio);
+  const EdgeInsets widths = BorderWidths();
   const ui::RRect padding_box = Inset(box, widths);
   const ui::RRect clip = ClipOfImages(box, widths, pixel_ratio);
   const ui::RRect shape_of_color = ShapeOfColor(box, decoration_.border, widths);
@@ -178,16 +178,15 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
   if (decoration_.layer_mode != kImageOnTop) PaintImage(canvas, padding_box, clip);
   if (gradient_) {
     ui::Canvas_save(canvas);
-    if (is_round) ui::Canvas_clipRRect(canvas, clip, true);
+    if (is_round) ui::Canvas_clipPath(canvas, Outline(clip), true);
     gradient_->Paint(canvas, RectOf(padding_box));
     ui::Canvas_restore(canvas);
   }
   if (decoration_.layer_mode == kImageOnTop) PaintImage(canvas, padding_box, clip);
+  // Through the border one would see where they go on under it.
+  const ui::RRect& clip_of_shadows = HidesEdge(decoration_.border, box) ? clip : padding_box;
   for (const BoxShadow* shadow : shadows_) {
-    if (shadow->is_inset) {
-      PaintInside(canvas, *shadow, padding_box,
-                  IsClosedAndOpaque(decoration_.border, !HasRadii(box)) ? clip : padding_box);
-    }
+    if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box, clip_of_shadows);
   }
   PaintBorder(canvas, decoration_.border, box, widths);
 }
@@ -195,18 +194,16 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
 void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box,
                                     const ui::RRect& clip) const {
   if (!handlers_.paint) return;
-  vm::Value clip_path;
-  if (HasRadii(clip)) {
-    const auto path = ui::Make<ui::Path>();
-    ui::Path_Create(path);
-    ui::Path_addRRect(path, clip);
-    clip_path = path.value();
-  }
+  const vm::Value clip_path = HasRadii(clip) ? Outline(clip).value() : vm::Value();
   vm::CallHandler(handlers_.paint, peer_, vm::HandleOf(canvas.value()),
                   ToNative(RectOf(padding_box)), vm::HandleOf(clip_path));
 }
 
 // ---- Changes --------------------------------------------------------------------------------
+
+EdgeInsets RenderDecoratedBox::BorderWidths() const {
+  return framework::BorderWidths(decoration_.border, window().pixel_ratio());
+}
 
 bool RenderDecoratedBox::Covers(Point point) const {
   return Holds(BorderBox(size(), decoration_.radii), point);

@@ -32,6 +32,7 @@ class RenderDecoratedBox final : public RenderObject {
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void Paint(Painter& painter) override;
   engine::Rect FindReach() override;
+  EdgeInsets BorderWidths() const;
 
   // Not in the corners that are cut off.
   bool Covers(Point point) const;

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numbers>
 
 #include "engine/ui/include/ui_library.h"
 #include "framework/box/box_shape.h"
+#include "framework/window.h"
 
 namespace framework {
 
@@ -27,52 +27,60 @@ struct Stops {
     places.resize(place_count);
   }
 
-  // From a centre on: what lies before it is seen as the colour at the centre alone.
+  // Around a centre there is nothing before 0 but the colour that the gradient has there.
   void BeginAtCenter() {
-    const auto after = std::ranges::find_if(places, [](float place) { return place >= 0; });
-    const auto next = static_cast<size_t>(after - places.begin());
+    Order();
+    const size_t next = std::ranges::lower_bound(places, 0.f) - places.begin();
     if (next == 0) return;
-    uint32_t color = colors[next - 1];
+    const size_t last = next - 1;
     if (next < places.size()) {
-      const double part = places[next - 1] / (places[next - 1] - places[next]);
-      color = Mixed(color, colors[next], part);
+      const double part = places[last] / (places[last] - places[next]);
+      colors[last] = Between(colors[last], colors[next], part);
     }
-    colors.erase(colors.begin(), colors.begin() + next - 1);
-    places.erase(places.begin(), places.begin() + next - 1);
-    colors[0] = color, places[0] = 0;
-  }
-  // As they are mixed along a gradient: each counts as much as it is seen.
-  static uint32_t Mixed(uint32_t from, uint32_t to, double part) {
-    const double seen = (from >> 24) * (1 - part), also_seen = (to >> 24) * part;
-    const double alpha = seen + also_seen;
-    auto mixed = static_cast<uint32_t>(std::lround(alpha)) << 24;
-    for (const int shift : {16, 8, 0}) {
-      const double sum = (from >> shift & 255) * seen + (to >> shift & 255) * also_seen;
-      mixed |= static_cast<uint32_t>(std::lround(alpha > 0 ? sum / alpha : 0)) << shift;
-    }
-    return mixed;
+    places[last] = 0;
+    colors.erase(colors.begin(), colors.begin() + last);
+    places.erase(places.begin(), places.begin() + last);
   }
 
-  // No place lies before the one in front of it. Then the ends of the line are moved to the first
-  // and the last place.
+  // The ends of the line are moved to the first and the last place.
   ui::Colors Fit(double& start, double& end) const {
-    std::vector<float> fitted = places;
+    Stops fitted = *this;
+    fitted.Order();
     start = 0, end = 1;
-    if (fitted.empty() || fitted.size() < 2) return {colors, {}};
-    for (size_t i = 0; i < fitted.size(); ++i) {
-      if (!std::isfinite(fitted[i])) fitted[i] = 0;
-      if (i) fitted[i] = std::max(fitted[i], fitted[i - 1]);
+    if (places.size() < 2) return {colors, {}};
+    start = std::min(0.f, fitted.places.front());
+    end = std::max(1.f, fitted.places.back());
+    for (float& place : fitted.places) {
+      place = static_cast<float>((place - start) / (end - start));
     }
-    start = std::min(0.f, fitted.front());
-    end = std::max(1.f, fitted.back());
-    for (float& place : fitted) place = static_cast<float>((place - start) / (end - start));
-    return {colors, fitted};
+    return {colors, fitted.places};
+  }
+
+ private:
+  // No place lies before the one in front of it.
+  void Order() {
+    for (size_t i = 0; i < places.size(); ++i) {
+      if (!std::isfinite(places[i])) places[i] = 0;
+      if (i) places[i] = std::max(places[i], places[i - 1]);
+    }
+  }
+
+  // Mixed as along a gradient: each counts as much as it is seen.
+  static uint32_t Between(uint32_t from, uint32_t to, double part) {
+    const double from_share = (from >> 24) * (1 - part), to_share = (to >> 24) * part;
+    const double alpha = from_share + to_share;
+    if (alpha == 0) return 0;
+    uint32_t color = static_cast<uint32_t>(std::lround(alpha)) << 24;
+    for (const int shift : {16, 8, 0}) {
+      const double sum = (from >> shift & 255) * from_share + (to >> shift & 255) * to_share;
+      color |= static_cast<uint32_t>(std::lround(sum / alpha)) << shift;
+    }
+    return color;
   }
 };
 
-void Fill(ui::Ref<ui::Canvas> canvas, const ui::Rect& box, ui::Ref<ui::Gradient> gradient,
-          bool anti_alias = true) {
-  ui::Canvas_drawRect(canvas, box, {.anti_alias = anti_alias, .shader = gradient});
+void Fill(ui::Ref<ui::Canvas> canvas, const ui::Rect& box, ui::Object shader) {
+  ui::Canvas_drawRect(canvas, box, {.quality = engine::ImageQuality::kLinear, .shader = shader});
 }
 
 ui::Ref<ui::Gradient> NewGradient() {
@@ -98,8 +106,7 @@ class LinearGradient final : public Gradient {
     };
     const double tile_width = length(layer_.width, width);
     const double tile_height = length(layer_.height, height);
-    // Thinner tiles couldn't be told apart.
-    if (!(tile_width >= kThinnestTile && tile_height >= kThinnestTile)) return;
+    if (!(tile_width > 0 && tile_height > 0)) return;
     const auto place = [](bool from_end, double fraction, double offset, double room) {
       const double start = fraction * room + offset;
       return from_end ? room - start : start;
@@ -113,68 +120,85 @@ class LinearGradient final : public Gradient {
     const Tiles across(box.left, box.right, box.left + left, tile_width, repeats_across);
     const Tiles down(box.top, box.bottom, box.top + top, tile_height, repeats_down);
     if (across.IsEmpty() || down.IsEmpty()) return;
-
-    const ui::Ref<ui::Gradient> gradient = Shader(tile_width, tile_height);
-    const ui::Rect tile{-across.beyond, -down.beyond, tile_width + across.beyond,
-                        tile_height + down.beyond};
-    ui::Canvas_save(canvas);
-    ui::Canvas_clipRect(canvas, {across.start, down.start, across.end, down.end}, 1, true);
-    for (double y = down.first; y <= down.end; y += down.step) {
-      for (double x = across.first; x <= across.end; x += across.step) {
-        ui::Canvas_save(canvas);
-        ui::Canvas_translate(canvas, x, y);
-        Fill(canvas, tile, gradient, false);
-        ui::Canvas_restore(canvas);
-      }
+    const ui::Rect seen{across.start, down.start, across.end, down.end};
+    if (across.is_one && down.is_one) {
+      Fill(canvas, seen, Shader({across.tile, down.tile}, tile_width, tile_height));
+    } else {
+      Fill(canvas, seen, Pattern(across, down));
     }
-    ui::Canvas_restore(canvas);
   }
 
  private:
-  static constexpr double kThinnestTile = 1;
   static constexpr uint8_t kRight = 3, kBottom = 4;
 
-  // One direction. Between soft edges of tiles one would see seams, so theirs are hard and all lie
-  // beyond the part of the box that they fill, but for those where two meet.
+  // One direction: the part of the box that is filled, and a tile that begins at or before it.
   struct Tiles {
-    double start, end;  // of that part
-    double first, step;
-    double beyond = 0;  // how much a tile is larger on either side
+    double start, end;
+    double tile, size;
+    bool is_one = true;  // that fills the whole part
 
-    Tiles(double box_start, double box_end, double tile, double size, bool repeats)
-        : start(box_start), end(box_end), first(tile), step(size) {
+    Tiles(double box_start, double box_end, double tile_start, double tile_size, bool repeats)
+        : start(box_start), end(box_end), tile(tile_start), size(tile_size) {
       if (repeats) {
         const double past_edge = std::fmod(tile - start, size);  // Exact, however far it lies.
-        first = start + past_edge - (past_edge > 0 ? size : 0);
+        tile = start + past_edge - (past_edge > 0 ? size : 0);
+        constexpr double kRounding = 1e-3;
+        is_one = tile + size + kRounding >= end;
       } else {
         start = std::max(start, tile);
         end = std::min(end, tile + size);
-      }
-      constexpr double kRounding = 1e-3;
-      if (first <= start && first + size + kRounding >= end) {
-        beyond = size;
-        step = std::numeric_limits<double>::infinity();
-      } else {
-        first -= size;
       }
     }
     bool IsEmpty() const { return !(start < end); }
   };
 
+  // One tile as a picture, which repeats itself: then only what one sees has a price.
+  ui::Ref<ui::ImageShader> Pattern(const Tiles& across, const Tiles& down) const {
+    const Window& window = Window::Current();
+    const auto pixels = [&](const Tiles& tiles) {
+      constexpr double kRounding = 1e-3, kMost = 2048;
+      return static_cast<int>(
+          std::clamp(std::ceil(tiles.size * window.pixel_ratio() - kRounding), 1.0, kMost));
+    };
+    const int width = pixels(across), height = pixels(down);
+    const auto recorder = ui::Make<ui::PictureRecorder>();
+    ui::PictureRecorder_Create(recorder);
+    const auto canvas = ui::Make<ui::Canvas>();
+    ui::Canvas_Create(canvas, recorder, {0, 0, double(width), double(height)});
+    ui::Canvas_scale(canvas, width / across.size, height / down.size);
+    Fill(canvas, {0, 0, across.size, down.size}, Shader({0, 0}, across.size, down.size));
+    const auto picture = ui::Make<ui::Picture>();
+    ui::PictureRecorder_endRecording(recorder, picture);
+    const auto image = ui::Make<ui::Image>();
+    ui::Picture_toImageSync(picture, window.application(), width, height, image);
+
+    const auto mode = [](const Tiles& tiles) {
+      return tiles.is_one ? engine::DlTileMode::kClamp : engine::DlTileMode::kRepeat;
+    };
+    TransformationMatrix placed;
+    placed.Translate3d(across.tile, down.tile, 0);
+    placed.Scale3d(across.size / width, down.size / height, 1);
+    const auto pattern = ui::Make<ui::ImageShader>();
+    ui::ImageShader_Create(pattern);
+    ui::ImageShader_initWithImage(pattern, image, mode(across), mode(down),
+                                  engine::ImageQuality::kLinear, placed);
+    return pattern;
+  }
+
   // The line goes through the centre, so far that the corners get the first and the last colour.
-  ui::Ref<ui::Gradient> Shader(double width, double height) const {
+  ui::Ref<ui::Gradient> Shader(ui::Point corner, double width, double height) const {
     const double x = std::sin(angle_), y = -std::cos(angle_);
     const double length = std::abs(width * x) + std::abs(height * y);
     Stops stops = stops_;
     for (size_t i = 0; i < stops.places.size(); ++i) {
-      const double points = amounts_[i].value / (length > 0 ? length : 1);
-      stops.places[i] = static_cast<float>(amounts_[i].percent ? amounts_[i].value : points);
+      stops.places[i] =
+          Resolve(amounts_[i], static_cast<float>(length)) / static_cast<float>(length);
     }
     double start, end;
     const ui::Colors colors = stops.Fit(start, end);
     const auto at = [&](double part) {
       const double way = (part - 0.5) * length;
-      return ui::Point{width / 2 + x * way, height / 2 + y * way};
+      return ui::Point{corner.x + width / 2 + x * way, corner.y + height / 2 + y * way};
     };
     const ui::Ref<ui::Gradient> gradient = NewGradient();
     ui::Gradient_initLinear(gradient, at(start), at(end), colors, {});

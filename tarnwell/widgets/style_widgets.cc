@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "tarnwell/common/calculation_value.h"
+#include "tarnwell/common/line_width.h"
 #include "tarnwell/css/computed_style.h"
 #include "tarnwell/widgets/yg_connector.h"
 
@@ -89,9 +90,12 @@ void BackdropFilter::SendFilter() const {
 // --- Clip ---
 
 namespace {
-EdgeInsets BorderWidthsOf(const ComputedStyle& style) {
-  return {style.GetBorderLeftWidth().GetValue(), style.GetBorderTopWidth().GetValue(),
-          style.GetBorderRightWidth().GetValue(), style.GetBorderBottomWidth().GetValue()};
+EdgeInsets BorderWidthsOf(const Widget& widget) {
+  const ComputedStyle& style = widget.style();
+  const double ratio = widget.context().window.data->metrics().device_pixel_ratio;
+  const auto width = [ratio](const Length& length) { return LineWidth(length.GetValue(), ratio); };
+  return {width(style.GetBorderLeftWidth()), width(style.GetBorderTopWidth()),
+          width(style.GetBorderRightWidth()), width(style.GetBorderBottomWidth())};
 }
 }  // namespace
 
@@ -101,7 +105,7 @@ bool ClipRRect::IsDisabled() const {
 
 Dart_Handle ClipRRect::Mount() {
   return context().slots.Call<Slot::kMountClipRRect>(IsDisabled(), RadiiOf(style()),
-                                                     BorderWidthsOf(style()), FirstChildObject());
+                                                     BorderWidthsOf(*this), FirstChildObject());
 }
 
 void ClipRRect::OnMounted() {
@@ -116,7 +120,7 @@ void ClipRRect::SendClip() const {
     context().slots.Call<Slot::kDisableClipRRect>(object());
   } else {
     context().slots.Call<Slot::kUpdateClipRRectRadius>(object(), RadiiOf(style()));
-    context().slots.Call<Slot::kUpdateClipRRectBorderWidth>(object(), BorderWidthsOf(style()));
+    context().slots.Call<Slot::kUpdateClipRRectBorderWidth>(object(), BorderWidthsOf(*this));
   }
 }
 

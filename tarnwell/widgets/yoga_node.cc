@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "tarnwell/common/calculation_value.h"
+#include "tarnwell/common/line_width.h"
 #include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/widgets/widget_manager.h"
@@ -100,13 +101,10 @@ void YogaNode::SetOverflow(const ComputedStyle& style) {
 }
 
 void YogaNode::SetBorderWidth(const ComputedStyle& style) {
-  // Lines are painted in whole pixels: what lies beside them would begin a pixel further in.
   const double ratio = context().window.data->metrics().device_pixel_ratio;
   const auto set = [&](void (*setter)(NodePtr, float), const Length& width) {
     if (width.kind() == Length::Kind::Fixed || width.IsCalculated()) {
-      const double pixels = width.GetValue() * ratio;
-      setter(bo_node_, static_cast<float>(
-                           (pixels > 0 ? std::max(1.0, std::floor(pixels + 1e-3)) : 0) / ratio));
+      setter(bo_node_, LineWidth(width.GetValue(), ratio));
     }
   };
   set(BONodeStyleSetBorderLeft, style.GetBorderLeftWidth());

@@ -1,0 +1,149 @@
+// How boxes look: their borders, corners, gradients, shadows and filters, also when they are turned.
+'use strict';
+const test = require('node:test');
+const { boot, page, el, frame, px, once, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+
+const BLACK = [0, 0, 0], CYAN = [0, 255, 255];
+
+test.before(() => boot({ width: 240, height: 240 }));
+
+const BOX = 'position:absolute;left:20px;top:20px;width:200px;height:200px;';
+const LOOKS = [
+  {
+    what: 'a line, its clip and its content keep to the same whole pixels',
+    style: 'border:2.2px solid #00f;overflow:hidden',
+    content: 'height:100%;background-color:#f00',
+    pixels: [[21.5, 100, BLUE], [22, 100, RED], [217.5, 100, RED], [218, 100, BLUE]],
+  },
+  {
+    what: 'a border is as thick in a large corner as elsewhere',
+    style: 'border:20px solid #f00;border-radius:0 0 200px 0',
+    // 185 and 175 points from the corner's centre
+    pixels: [[20 + 131, 20 + 131, RED], [20 + 124, 20 + 124, WHITE]],
+  },
+  {
+    what: 'a large corner cuts content and images where its border ends',
+    style: 'border:20px solid #f00;border-radius:0 0 200px 0;overflow:hidden;background-image:linear-gradient(#00f,#00f)',
+    content: 'height:100%;background-color:#00f',
+    pixels: [[20 + 131, 20 + 131, RED], [20 + 124, 20 + 124, BLUE]],
+  },
+  {
+    what: 'an inner shadow ends where a transparent border begins',
+    style: 'border:20px solid rgba(0,0,0,0);border-radius:10px;box-shadow:inset 0 0 0 10px #f00',
+    pixels: [[39.5, 100, WHITE], [40, 100, RED]],
+  },
+  {
+    what: 'the colour of a box ends under a round border of several colours',
+    style: 'background-color:#f00;border:20px solid #000;border-left-color:#00f;border-radius:100px',
+    rows: [{ y: 60, never: ([r, g, b]) => r > g + 30 && r > b + 30 && g > 30 }],
+  },
+  {
+    what: 'each side of a border keeps to its own part of very unequal corners',
+    style: 'height:100px;border:solid #00f;border-width:5px 40px;border-left-color:#f00;border-radius:190px 0 0 0 / 100px 0 0 0',
+    pixels: [[182, 41, BLUE], [40, 100, RED], [100, 117, BLUE]],
+  },
+  {
+    what: 'corners may be calculated',
+    style: 'background-color:#f00;border-radius:calc(50% - 50px)',
+    pixels: [[33, 33, WHITE], [36, 36, RED]],
+  },
+  {
+    what: 'corners on their way from points to percent',
+    style: 'background-color:#f00;border-radius:10px;animation:corner 10s linear -5s paused',
+    sheet: '@keyframes corner { from { border-radius:10px } to { border-radius:50% } }',
+    pixels: [[35, 35, WHITE], [37, 37, RED]], // 55 points
+  },
+  {
+    what: 'a gradient may have a calculated size',
+    style: 'background-image:linear-gradient(#f00,#f00);background-size:calc(100% - 50px) 10px;background-repeat:no-repeat',
+    pixels: [[20, 25, RED], [169, 25, RED], [171, 25, WHITE], [20, 31, WHITE]],
+  },
+  {
+    what: 'a gradient may stand at a calculated place',
+    style: 'background-image:radial-gradient(circle at right 50px top 50px,#f00 20%,#fff 20%)',
+    pixels: [[170, 70, RED], [130, 70, RED], [125, 70, WHITE], [170, 115, WHITE]], // 42 points
+  },
+  {
+    what: 'around a centre the colours before 0 are not seen',
+    style: 'background-image:conic-gradient(#f00 -20%,#00f -5%)',
+    pixels: [[121, 30, BLUE], [119, 30, BLUE], [60, 30, BLUE]],
+  },
+  {
+    what: 'nor is there a spot in the middle',
+    style: 'background-image:radial-gradient(circle,#f00 -50%,#00f -10%)',
+    pixels: [[120, 120, BLUE], [118, 120, BLUE]],
+  },
+  {
+    what: 'a filter that darkens leaves a turned box in its place',
+    style: 'filter:brightness(0);background-color:#f00;transform:perspective(106px) rotateY(67deg)',
+    pixels: [[120, 120, BLACK]],
+  },
+  {
+    what: 'a turned box filters what is behind it',
+    around: 'position:absolute;width:240px;height:240px;background-color:#f00',
+    style: 'backdrop-filter:invert(1);transform:perspective(500px) rotateY(60deg)',
+    pixels: [[120, 120, CYAN], [25, 120, RED]],
+  },
+  {
+    what: 'a box turned back in a turned one is as narrow as both make it',
+    around: `${BOX}left:0;transform:rotateY(60deg)`,
+    style: 'background-color:#f00;transform:rotateY(-60deg)',
+    pixels: [[110 - 24, 100, RED], [110 + 24, 100, RED], [110 - 27, 100, WHITE], [110 + 27, 100, WHITE]],
+  },
+  {
+    what: 'tiles of a gradient lie side by side',
+    style: 'background-image:linear-gradient(90deg,#f00 50%,#00f 50%);background-size:10px 10px',
+    pixels: [[22, 22, RED], [24.5, 22, RED], [25, 22, BLUE], [29.5, 22, BLUE], [30, 22, RED], [212, 215, RED], [219, 215, BLUE]],
+  },
+];
+
+for (const { what, around, style, content, sheet, pixels = [], rows = [] } of LOOKS) {
+  test(what, async () => {
+    const { ctx, root } = await page();
+    if (sheet) ctx.appendStyleSheet(sheet);
+    const box = el('view', BOX + style, around ? el('view', around) : undefined);
+    if (content) el('view', content, box);
+    await frame();
+    // The first frame draws no more than what it takes for the new box.
+    root.updateStyle('background-color:#fff');
+    await frame();
+    eq(pixels.map(([x, y]) => [x, y, px(x, y)]), pixels);
+    for (const { y, never } of rows) {
+      for (let x = 0; x < 240; x += 0.5) ok(!never(px(x, y)), `${px(x, y)} at ${x}, ${y}`);
+    }
+  });
+}
+
+test('a million tiles of a gradient take no more room than one', async () => {
+  await page();
+  const before = process.memoryUsage().rss;
+  el('view', `${BOX}height:5000px;background-image:linear-gradient(90deg,#f00 50%,#00f 50%);background-size:1px 1px`);
+  await frame();
+  eq([px(100, 100), px(100.5, 100)], [RED, BLUE]);
+  const grown = (process.memoryUsage().rss - before) / 2 ** 20;
+  ok(grown < 100, `${grown} MB`);
+});
+
+// Where cairo cuts a shape into rectangles.
+test('a shadow has no seams where its box lies between pixels', async () => {
+  for (const transform of ['translate(0,0.25px)', 'scale(1.01)']) {
+    await page();
+    el('view', `position:absolute;left:60px;top:60px;width:100px;height:100px;box-shadow:0 0 60px #000;transform:${transform}`);
+    await frame();
+    const column = Array.from({ length: 400 }, (_, i) => px(50, 10 + i / 2)[0]);
+    const steps = column.slice(1).map((value, i) => Math.abs(value - column[i]));
+    ok(Math.max(...steps) < 12, `${transform}: ${column}`);
+  }
+});
+
+test('a touch beside a round corner goes to what one sees there', async () => {
+  const { ctx } = await page();
+  const behind = el('view', BOX);
+  for (const overflow of ['visible', 'hidden']) {
+    const box = el('view', `width:200px;height:200px;background-color:#f00;border-radius:100px;overflow:${overflow}`, behind);
+    await frame();
+    const touched = (x, y) => once((answer) => ctx.getNodeFromPoint(x, y, answer));
+    ok(await touched(30, 30) === behind && await touched(60, 60) === box, overflow);
+    behind.removeChild(box);
+  }
+});

@@ -1,0 +1,115 @@
+// Random boxes, turned in space, filtered and masked. Only what has changed is drawn anew; it has to look
+// as if the whole page had been. Many more of them: ROUNDS=3000 SEED=1.
+'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
+const test = require('node:test');
+const { boot, page, el, frame, rest, ok } = require('./page.js');
+const { randomChoices } = require('../../scripts/browser_cases.js');
+
+const SIZE = 160, WIDTH = 2 * SIZE; // points, pixels
+const MASK = `url(data:image/png;base64,${fs.readFileSync(path.join(__dirname, 'half.png')).toString('base64')})`;
+// Cairo covers the edges of shapes in 15 steps. Where an edge leaves the part that is drawn, one of them may differ: 17 of 255.
+const STEP = 20;
+const EDITS = 4, SCENES_OF_A_PAGE = 50;
+const { ROUNDS = 10, SEED = 1, PICTURES } = process.env;
+const { below, chance, pick } = randomChoices(SEED);
+
+const colour = () => `rgba(${below(256)},${below(256)},${below(256)},${pick(1, 1, 1, 0.5)})`;
+const angle = () => `${below(141) - 70}deg`;
+const part = (whole) => `${(below(whole * 10) / 10).toFixed(1)}px`;
+
+const turn = () => pick(
+  () => `perspective(${80 + below(300)}px) rotateY(${angle()})`,
+  () => `perspective(${80 + below(300)}px) rotateX(${angle()}) rotateZ(${angle()})`,
+  () => `perspective(200px) rotate3d(1,${below(9)},2,${angle()}) translateZ(${below(40)}px)`,
+  () => `rotateY(${angle()}) rotateX(${angle()})`,
+  () => `rotate(${angle()})`,
+  () => `translate(${part(20)},${part(20)}) scale(${0.5 + below(10) / 10})`,
+)();
+const filter = () => pick(
+  () => `blur(${part(pick(2, 30))})`, () => `brightness(0.${below(9)})`, () => 'invert(1)', () => 'grayscale(1)',
+  () => `hue-rotate(${angle()})`, () => 'opacity(0.5)')();
+const gradient = () => pick(
+  () => `linear-gradient(${angle()},${colour()},${colour()})`,
+  () => `radial-gradient(circle,${colour()} 20%,${colour()})`,
+  () => `conic-gradient(${colour()},${colour()})`)();
+
+const style = () => [
+  'position:absolute', `left:${part(100)}`, `top:${part(100)}`, `width:${part(90)}`, `height:${part(90)}`,
+  `background-color:${colour()}`,
+  ...chance(0.5) ? [`transform:${turn()}`] : [],
+  ...chance(0.25) ? [`filter:${filter()}`] : [],
+  ...chance(0.15) ? [`backdrop-filter:${filter()}`] : [],
+  ...chance(0.15) ? [`mask-image:${MASK}`, `mask-size:${20 + below(60)}px`] : [],
+  ...chance(0.2) ? [`opacity:0.${1 + below(9)}`] : [],
+  ...chance(0.3) ? [`border:${part(8)} solid ${colour()}`] : [],
+  ...chance(0.3) ? [`border-radius:${part(50)} ${part(50)}`] : [],
+  ...chance(0.3) ? [`box-shadow:${pick('', 'inset ')}${part(9)} ${part(9)} ${part(pick(9, 60))} ${colour()}`] : [],
+  ...chance(0.3) ? [`background-image:${gradient()}`, ...chance(0.4) ? [`background-size:${part(30)} ${part(30)}`] : []] : [],
+  ...chance(0.2) ? ['overflow:hidden'] : [],
+].join(';');
+
+const scene = (depth = 0) => Array.from({ length: 1 + below(depth ? 3 : 4) }, () => ({
+  style: style(), text: chance(0.3), children: depth < 2 && chance(0.4) ? scene(depth + 1) : [],
+}));
+
+let shown;
+function build(boxes, parent) {
+  for (const box of boxes) {
+    box.element = el('view', box.style, parent);
+    if (box.text) el('text', 'color:#000', box.element).appendChild(shown.ctx.createTextNode('Tea'));
+    build(box.children, box.element);
+  }
+}
+const all = (boxes) => boxes.flatMap((box) => [box, ...all(box.children)]);
+const save = (name, pixels) => fs.writeFileSync(name, Buffer.concat([
+  Buffer.from(`P6 ${WIDTH} ${pixels.length / WIDTH / 4} 255\n`), pixels.filter((_, i) => i % 4 !== 3)]));
+
+test(`${ROUNDS} scenes`, async () => {
+  const { buffer } = await boot({ width: SIZE, height: SIZE });
+  // Without the line in which the page's corner tells frames apart.
+  const picture = async (boxes) => {
+    if (all(boxes).some((box) => box.style.includes('mask'))) await rest(); // Its image comes later.
+    return Buffer.from(buffer.subarray(8, 8 + WIDTH * (WIDTH - 2) * 4));
+  };
+  const different = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    if (round % SCENES_OF_A_PAGE === 0) shown = await page();
+    const room = () => el('view', `position:absolute;width:${SIZE}px;height:${SIZE}px`);
+    const boxes = scene();
+    let parent = room();
+    build(boxes, parent);
+    await frame();
+    for (let edit = 0; edit < EDITS; edit++) {
+      const box = pick(...all(boxes));
+      box.element.setStyle(box.style = style());
+      await frame();
+    }
+    const edited = await picture(boxes);
+
+    shown.root.removeChild(parent);
+    await frame();
+    parent = room();
+    build(boxes, parent);
+    // The ground changes everywhere, so all is drawn.
+    for (const ground of ['#fefefe', '#fff']) {
+      shown.root.updateStyle(`background-color:${ground}`);
+      await frame();
+    }
+    const fresh = await picture(boxes);
+    const wrong = edited.findIndex((value, i) => Math.abs(value - fresh[i]) > STEP);
+    if (wrong >= 0) {
+      const pixel = Math.floor(wrong / 4);
+      const [before, now] = [edited, fresh].map((pixels) => [...pixels.subarray(pixel * 4, pixel * 4 + 3)]);
+      different.push(`scene ${round}, pixel ${pixel % WIDTH}, ${Math.floor(pixel / WIDTH)}: ${before}, fresh ${now}`);
+      if (PICTURES) {
+        save(`${PICTURES}/${round}-edited.ppm`, edited);
+        save(`${PICTURES}/${round}-fresh.ppm`, fresh);
+        fs.writeFileSync(`${PICTURES}/${round}.json`, JSON.stringify(boxes, ['style', 'text', 'children'], 1));
+      }
+    }
+    shown.root.removeChild(parent);
+  }
+  ok(!different.length, different.join('\n'));
+});
