@@ -6,7 +6,6 @@
 #include "framework/render/layout_node.h"
 #include "framework/render/mapping.h"
 #include "framework/render/painter.h"
-#include "framework/scroll/scroll_view.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -171,18 +170,22 @@ void RenderObject::LayOutAgain() { LayOutChildren(size_); }
 void RenderObject::LayOutChildren(Size size) {
   for (RenderObject* child : children()) {
     if (child->parent_ != this) continue;
-    // Who lays out its content by itself leaves room for the element's border and padding.
-    EdgeInsets insets;
-    const bool is_own = child->role_ == LayoutRole::kHost || dynamic_cast<RenderScrollView*>(child);
-    if (is_own && role_ != LayoutRole::kHost && !dynamic_cast<RenderScrollView*>(this)) {
-      const RenderObject* node = this;
-      while (node && node->role_ != LayoutRole::kNode) node = node->parent_;
-      if (node) insets = static_cast<const RenderLayoutNode*>(node)->layout().insets;
-    }
-    child->Layout({std::max(0.f, size.width - insets.left - insets.right),
-                   std::max(0.f, size.height - insets.top - insets.bottom)});
-    child->PutAt({insets.left, insets.top});
+    const EdgeInsets edges = child->Edges();
+    child->Layout({std::max(0.f, size.width - edges.left - edges.right),
+                   std::max(0.f, size.height - edges.top - edges.bottom)});
+    child->PutAt({edges.left, edges.top});
   }
+}
+
+EdgeInsets RenderObject::Edges() const {
+  return role_ == LayoutRole::kHost ? EdgesOfElement() : EdgeInsets();
+}
+
+EdgeInsets RenderObject::EdgesOfElement() const {
+  const RenderObject* object = parent_;
+  while (object && object->role_ == LayoutRole::kWrapper) object = object->parent_;
+  if (!object || object->role_ != LayoutRole::kNode) return {};
+  return static_cast<const RenderLayoutNode*>(object)->layout().insets;
 }
 
 // ---- Marks ----------------------------------------------------------------------------------

@@ -126,6 +126,9 @@ class RenderObject : public vm::NativeObject {
 
   // The size comes from outside. Here: the children get the same one.
   virtual void Layout(Size size);
+  // What it leaves free of the box that its parent gives it. Here: what EdgesOfElement says, if it
+  // is a host.
+  virtual EdgeInsets Edges() const;
   // Its length in a column; here: that of its children, one behind the other, all laid out.
   virtual float LayoutPart(const VisiblePart& part);
 
@@ -214,8 +217,10 @@ class RenderObject : public vm::NativeObject {
   // Gives the children their size. Also called for layout nodes and hosts when something in a
   // layout root below them has changed.
   virtual void LayOutAgain();
-  // All of them the same one.
+  // All of them the same one, but for their edges.
   void LayOutChildren(Size size);
+  // Border and padding of the element that shows this one and nothing else; of others nothing.
+  EdgeInsets EdgesOfElement() const;
 
  private:
   friend class Painter;

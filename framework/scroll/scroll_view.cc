@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "framework/box/box_shape.h"
+#include "framework/box/decorated_box.h"
+#include "framework/render/layout_node.h"
 #include "framework/render/painter.h"
 #include "framework/scroll/section.h"
 #include "framework/scroll/sticky.h"
@@ -92,8 +94,24 @@ void RenderScrollView::Layout(Size size) {
   Moved();
 }
 
+// The border alone, for rows move over the padding.
+EdgeInsets RenderScrollView::Edges() const {
+  for (const RenderObject* object = parent();
+       object && !dynamic_cast<const RenderLayoutNode*>(object); object = object->parent()) {
+    if (const auto* box = dynamic_cast<const RenderDecoratedBox*>(object))
+      return box->BorderWidths();
+  }
+  return {};
+}
+
+EdgeInsets RenderScrollView::Padding() const {
+  const EdgeInsets &own = props_.padding, border = Edges(), all = EdgesOfElement();
+  return {own.left + all.left - border.left, own.top + all.top - border.top,
+          own.right + all.right - border.right, own.bottom + all.bottom - border.bottom};
+}
+
 void RenderScrollView::LayOutRows(bool only_places) {
-  const EdgeInsets& padding = props_.padding;
+  const EdgeInsets padding = Padding();
   const bool horizontal = content_.IsHorizontal();
   float before = horizontal ? padding.left : padding.top;
   float behind = horizontal ? padding.right : padding.bottom;

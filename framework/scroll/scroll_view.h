@@ -24,6 +24,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
 
   void Visit(vm::Visitor& visitor) const override;
   void Layout(Size size) override;
+  EdgeInsets Edges() const override;
   float LayoutPart(const VisiblePart& part) override;
 
   void Paint(Painter& painter) override;
@@ -110,6 +111,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
     return content_.header && first_child() == content_.header ? content_.header->next_sibling()
                                                                : first_child();
   }
+  // Around the rows, which move over it.
+  EdgeInsets Padding() const;
   void LayOutRows(bool only_places = false);
   void StickHeaders();
   Children FromBackToFront() const;

@@ -15,9 +15,9 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
                       Size room) override {
     const YogaNode* child = ChildNode();
     if (!child) return {};
-    const Size size = child->CalculateDryLayout(available.width);
+    const Size size = SizeWithMargins(*child, available.width);
     const bool is_too_wide = width_mode == MeasureMode::AtMost && size.width > room.width;
-    return is_too_wide ? child->CalculateDryLayout(room.width) : size;
+    return is_too_wide ? SizeWithMargins(*child, room.width) : size;
   }
 
   void ChildBecameDirty(const Widget& child) override {
@@ -37,6 +37,12 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
   using WrapperWidget::WrapperWidget;
 
  private:
+  static Size SizeWithMargins(const YogaNode& child, float available) {
+    const Size size = child.CalculateDryLayout(available);
+    const NodePtr node = child.bo_node();
+    return {size.width + BONodeLayoutGetMarginLeft(node) + BONodeLayoutGetMarginRight(node),
+            size.height + BONodeLayoutGetMarginTop(node) + BONodeLayoutGetMarginBottom(node)};
+  }
   YogaNode* ChildNode() const {
     Widget* child = first_child();
     return child && child->type() == WidgetType::kYogaNode ? static_cast<YogaNode*>(child)

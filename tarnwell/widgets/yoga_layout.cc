@@ -35,9 +35,7 @@ void YogaNode::CalculateLayout(float width, float height) {
   available_width_ = width;
   available_height_ = height;
   const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
-  const Size containing =
-      container ? Size{container->RoomOfChildren().width, container->RoomOfChildren().height}
-                : Size();
+  const Size containing = container ? container->RoomOfChildren() : Size();
   // The engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
   if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
@@ -95,23 +93,14 @@ void YogaNode::ApplyLayout(Pass& pass) {
   }
 }
 
-// Around what the layout engine doesn't place. Scroll views and the like have paddings of their
-// own.
+// Border and padding, for what lays out its content by itself. The engine keeps children within
+// them.
 EdgeInsets YogaNode::InsetsOfContent() const {
-  if (!chain()) return layout_.insets;  // Its node has gone.
-  const bool shows_itself = !IsReplacer() && this == chain()->layout_node() &&
-                            chain()->Get(WidgetIdentifier::kConcreteWidget) &&
-                            !chain()->connector();
-  if (!measurable_ && !shows_itself) return {};
-  EdgeInsets insets{BONodeLayoutGetBorderLeft(bo_node_), BONodeLayoutGetBorderTop(bo_node_),
-                    BONodeLayoutGetBorderRight(bo_node_), BONodeLayoutGetBorderBottom(bo_node_)};
-  if (measurable_) {
-    insets.left += BONodeLayoutGetPaddingLeft(bo_node_);
-    insets.top += BONodeLayoutGetPaddingTop(bo_node_);
-    insets.right += BONodeLayoutGetPaddingRight(bo_node_);
-    insets.bottom += BONodeLayoutGetPaddingBottom(bo_node_);
-  }
-  return insets;
+  if (BONodeGetChildCount(bo_node_) > 0) return {};
+  return {BONodeLayoutGetBorderLeft(bo_node_) + BONodeLayoutGetPaddingLeft(bo_node_),
+          BONodeLayoutGetBorderTop(bo_node_) + BONodeLayoutGetPaddingTop(bo_node_),
+          BONodeLayoutGetBorderRight(bo_node_) + BONodeLayoutGetPaddingRight(bo_node_),
+          BONodeLayoutGetBorderBottom(bo_node_) + BONodeLayoutGetPaddingBottom(bo_node_)};
 }
 
 // Whether it, or anything below it, is another one.

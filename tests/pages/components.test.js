@@ -159,3 +159,54 @@ test('a script that repeats what it heard never turns pages back', async () => {
   eq(await change(() => flick(20, 250, 80)), [0, 2]);
   eq(await change(() => w.setAttribute('current', 1)), [1, 0]);
 });
+
+test('what an element shows lies within its border and padding', async () => {
+  const { root } = await page();
+  const style = 'width:60px;height:60px;border:5px solid #00f;padding:10px';
+  for (const tag of ['snapshot', 'share-element', 'open-container', 'draggable-sheet', 'swiper', 'scrollview']) {
+    const box = el(tag, style, root, tag === 'draggable-sheet' ? { initialChildSize: 1 } : {});
+    const inner = el('view', 'height:100%;background-color:#f00', tag === 'swiper' ? el('swiper-item', '', box) : box);
+    await frame();
+    const seen = [2, 10, 16, 44, 50, 58].map((x) => px(x, x));
+    eq([tag, ...seen], [tag, BLUE, WHITE, RED, RED, WHITE, BLUE]);
+    const { width, height } = await rect(inner);
+    eq([tag, width, height], [tag, 30, 30]);
+    root.removeChild(box);
+  }
+});
+
+test('the padding of a scroll view moves with its rows', async () => {
+  const { root } = await page();
+  const view = el('scrollview', 'width:60px;height:60px;border:5px solid #00f;padding:10px', root, { scrollY: true });
+  el('view', 'height:100px;background-color:#f00', view);
+  await frame();
+  eq([px(30, 10), px(30, 16), px(30, 54)], [WHITE, RED, RED]);
+  view.scrollTo({ top: 1000 });
+  await frame();
+  eq([px(30, 2), px(30, 6), px(30, 44), px(30, 50), px(30, 58)], [BLUE, RED, RED, WHITE, BLUE]);
+});
+
+test('wrappers have room for the margins of what is in them', async () => {
+  const { root } = await page();
+  for (const tag of ['snapshot', 'share-element', 'open-container']) {
+    const wrapper = el(tag, 'align-self:flex-start', root);
+    const child = el('view', 'width:30px;height:20px;margin:10px', wrapper);
+    await frame();
+    const [outer, inner] = [await rect(wrapper), await rect(child)];
+    eq([tag, outer.width, outer.height, inner.left - outer.left, inner.top - outer.top], [tag, 50, 40, 10, 10]);
+  }
+});
+
+test('an untouched sheet follows its initial size, whatever else comes along', async () => {
+  const { root } = await page();
+  const sheet = el('draggable-sheet', 'width:375px;height:600px', root, { maxChildSize: 0.5 });
+  el('view', 'height:100%;background-color:#f00', sheet);
+  await frame();
+  eq([px(100, 290), px(100, 310)], [WHITE, RED]);
+  sheet.setAttributes({ initialChildSize: 0.9, maxChildSize: 1 });
+  await frame();
+  eq([px(100, 50), px(100, 70)], [WHITE, RED]);
+  sheet.setAttributes({ minChildSize: 0.1, initialChildSize: 0.2 });
+  await frame();
+  eq([px(100, 470), px(100, 490)], [WHITE, RED]);
+});
