@@ -135,7 +135,8 @@ class Comparison {
     }
     Reach inside = around;
     std::visit([&](const auto& kind) { inside.Enter(kind); }, now->kind());
-    if (!IsFilter(*now)) return CompareChildren(before->children(), now->children(), inside, depth);
+    if (!ChangesAsWhole(*now))
+      return CompareChildren(before->children(), now->children(), inside, depth);
     if (Differ(before->children(), now->children(), depth)) {
       Add(before, around, depth);
       Add(now, around, depth);
@@ -165,9 +166,12 @@ class Comparison {
  private:
   using Layers = std::vector<std::shared_ptr<const Layer>>;
 
-  // One changed pixel may change many, or those where nothing was.
-  static bool IsFilter(const Layer& layer) {
-    return std::holds_alternative<layer::ColorFilter>(layer.kind()) ||
+  // One changed pixel may change many, or those where nothing was. And what is turned in space is
+  // drawn at a size that depends on all of it.
+  static bool ChangesAsWhole(const Layer& layer) {
+    const auto* transform = std::get_if<layer::Transform>(&layer.kind());
+    return (transform && !PlaneMatrix::Of(transform->matrix).IsAffine()) ||
+           std::holds_alternative<layer::ColorFilter>(layer.kind()) ||
            std::holds_alternative<layer::ImageFilter>(layer.kind()) ||
            std::holds_alternative<layer::BackdropFilter>(layer.kind()) ||
            std::holds_alternative<layer::ShaderMask>(layer.kind());

@@ -1,11 +1,13 @@
 // How boxes look: their borders, corners, gradients, shadows and filters, also when they are turned.
 'use strict';
 const test = require('node:test');
-const { boot, page, el, frame, px, once, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, px, once, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 const BLACK = [0, 0, 0], CYAN = [0, 255, 255];
 
-test.before(() => boot({ width: 240, height: 240 }));
+let buffer;
+
+test.before(async () => ({ buffer } = await boot({ width: 240, height: 240 })));
 
 const BOX = 'position:absolute;left:20px;top:20px;width:200px;height:200px;';
 const LOOKS = [
@@ -113,6 +115,26 @@ for (const { what, around, style, content, sheet, pixels = [], rows = [] } of LO
     }
   });
 }
+
+test('what is turned in space looks the same whichever part of it is drawn', async () => {
+  const { root } = await page();
+  const turned = el('view', `${BOX}transform:perspective(200px) rotateY(40deg)`);
+  t('text', 'Tea', 'font-size:60px', turned);
+  const inner = el('view', 'position:absolute;top:150px;width:50px;height:20px;background-color:#f00', turned);
+  const pane = el('view', 'position:absolute;left:70px;top:40px;width:50px;height:50px');
+  const changes = [() => pane.updateStyle('background-color:rgba(0,0,255,0.1)'), () => inner.updateStyle('width:350px')];
+  for (const change of changes) {
+    await frame();
+    change();
+    await frame();
+    const part = Buffer.from(buffer.subarray(8, -9999)); // without the page's corner
+    for (const ground of ['#fefefe', '#fff']) {
+      root.updateStyle(`background-color:${ground}`);
+      await frame();
+    }
+    ok(part.every((value, i) => Math.abs(value - buffer[8 + i]) < 20), `${change}`);
+  }
+});
 
 test('a million tiles of a gradient take no more room than one', async () => {
   await page();
