@@ -146,10 +146,21 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
   if (is_uniform && is_round) return PaintMarks(canvas, Outline(Inset(box, half)), *first, true);
 
   for (const Side& side : sides) {
-    if (!side.IsSeen()) continue;
     const bool is_solid = side.line.style == kSolid;
-    const auto shape =
-        Polygon({side.outer_start, side.outer_end, side.inner_end, side.inner_start});
+    // Solid sides of one colour are one shape, or a seam would show where two of them meet.
+    const auto belongs_to_shape = [&](const Side& other) {
+      return other.IsSeen() && (&other == &side || (is_solid && other.line.style == kSolid &&
+                                                    other.line.color == side.line.color));
+    };
+    if (std::ranges::find_if(sides, belongs_to_shape) != &side) continue;
+    const auto shape = ui::Make<ui::Path>();
+    ui::Path_Create(shape);
+    for (const Side& part : sides) {
+      if (!belongs_to_shape(part)) continue;
+      ui::Path_addPath(
+          shape, Polygon({part.outer_start, part.outer_end, part.inner_end, part.inner_start}),
+          {0, 0});
+    }
     if (is_solid && !is_round) {
       ui::Canvas_drawPath(canvas, shape, {.color = side.line.color.argb()});
       continue;

@@ -45,6 +45,11 @@ const LOOKS = [
     pixels: [[182, 41, BLUE], [40, 100, RED], [100, 117, BLUE]],
   },
   {
+    what: 'sides of one colour meet without a seam',
+    style: 'border:20px solid #00f;border-left-color:#f00;border-radius:10px',
+    pixels: [[209.5, 209.5, BLUE], [210, 210, BLUE], [210, 29.5, BLUE]],
+  },
+  {
     what: 'corners may be calculated',
     style: 'background-color:#f00;border-radius:calc(50% - 50px)',
     pixels: [[33, 33, WHITE], [36, 36, RED]],
