@@ -44,9 +44,8 @@ void DrawFarSighted(DisplayListBuilder& builder) {
   builder.Restore();
 }
 
-TEST(Raster, PartsMakeTheSamePictureAsTheWhole) {
-  DisplayListBuilder builder;
-  DrawFarSighted(builder);
+// Between the picture drawn as a whole and its parts put together.
+int DifferenceOfParts(DisplayListBuilder& builder) {
   const auto list = builder.Build();
   const IRect picture{0, 0, 300, 200};
   const auto whole = DrawToBitmap(*list, 300, 200);
@@ -56,13 +55,33 @@ TEST(Raster, PartsMakeTheSamePictureAsTheWhole) {
     for (int left = 0; left < 300; left += 70) {
       const IRect part = IRect{left, top, left + 70, top + 70}.Intersect(picture);
       const auto bitmap = context.Draw(*list, part, picture);
-      ASSERT_TRUE(bitmap);
       for (int y = part.top; y < part.bottom; ++y) {
         std::copy_n(bitmap->Row(y - top).begin(), part.Width(), &together->Row(y)[left]);
       }
     }
   }
-  EXPECT_LE(LargestDifference(*whole, *together), 2);
+  return LargestDifference(*whole, *together);
+}
+
+TEST(Raster, PartsMakeTheSamePictureAsTheWhole) {
+  DisplayListBuilder builder;
+  DrawFarSighted(builder);
+  EXPECT_LE(DifferenceOfParts(builder), 2);
+}
+
+// Cairo rounds the place of an image for each part anew.
+TEST(Raster, PartsOfScaledTilesMatch) {
+  const auto image = Bitmap::Allocate(206, 93);
+  for (int y = 0; y < image->height(); ++y) {
+    for (int x = 0; x < image->width(); ++x) image->Row(y)[x] = (x + y) % 2 ? kWhite : kBlack;
+  }
+  DlPaint tiles;
+  tiles.shader = std::make_shared<const DlShader>(
+      DlShader{ImageShader{DlImage::FromBitmap(image), DlTileMode::kRepeat, DlTileMode::kRepeat},
+               Matrix::Affine(57.4 / 206, 0, 0, 36.6 / 93, 4.2, 17.4)});
+  DisplayListBuilder builder;
+  builder.DrawRect({0, 0, 300, 200}, tiles);
+  EXPECT_EQ(DifferenceOfParts(builder), 0);
 }
 
 TEST(Raster, EdgesMayBeLongerThanCairoTakes) {
