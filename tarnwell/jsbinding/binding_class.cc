@@ -18,6 +18,10 @@ using binding::ScriptMember;
 using binding::ValueKind;
 using Info = v8::FunctionCallbackInfo<v8::Value>;
 
+v8::Local<v8::String> Name(v8::Isolate* isolate, const char* name) {
+  return v8::String::NewFromUtf8(isolate, name, v8::NewStringType::kInternalized).ToLocalChecked();
+}
+
 class V8ScriptCall final : public binding::ScriptCall {
  public:
   V8ScriptCall(const Info& info, IsolateData& data)
@@ -48,11 +52,18 @@ class V8ScriptCall final : public binding::ScriptCall {
     value = Get(info[index]->IntegerValue(context()));
   }
   void Read(int index, double& value) override { value = Get(info[index]->NumberValue(context())); }
-  void Read(int index, std::string& value) override {
-    value = ToText(isolate(), info[index]);
-  }
+  void Read(int index, std::string& value) override { value = ToText(isolate(), info[index]); }
   void Read(int index, binding::PlainJSValue& value) override {
     value = ToPlain(data_, info[index]);
+  }
+  binding::PlainJSValue ReadProperty(int index, const char* name) override {
+    const v8::TryCatch ignore(isolate());
+    v8::Local<v8::Value> value;
+    if (!info[index]->IsObject() ||
+        !info[index].As<v8::Object>()->Get(context(), Name(isolate(), name)).ToLocal(&value)) {
+      return {};
+    }
+    return ToPlain(data_, value);
   }
   void Read(int index, binding::ScriptFunctionPtr& value) override {
     if (!info[index]->IsNullOrUndefined()) {
@@ -141,10 +152,6 @@ void Construct(const Info& info) {
     V8ScriptCall call(info, *data);
     if (const auto native = script_class.create(call)) data->Bind(*native, object);
   });
-}
-
-v8::Local<v8::String> Name(v8::Isolate* isolate, const char* name) {
-  return v8::String::NewFromUtf8(isolate, name, v8::NewStringType::kInternalized).ToLocalChecked();
 }
 
 template <typename T>

@@ -26,7 +26,7 @@ Runtime& RuntimeOf(const ScriptCall& call) {
 FeatureFlags FlagsOf(ScriptCall& call) {
   FeatureFlags flags = RuntimeOf(call).feature_flags();
   if (call.Kind(2) != ValueKind::kObject) return flags;
-  const auto options = call.Argument<PlainJSValue>(2);
+  const auto options = call.Argument<UnreadArgument>(2);
   flags.default_block_layout = options["defaultBlockLayout"].ToBoolean();
   flags.default_content_box = options["defaultContentBox"].ToBoolean();
   flags.enable_image_preload = options["enableImagePreload"].ToBoolean();

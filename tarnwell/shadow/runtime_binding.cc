@@ -162,7 +162,7 @@ void Register(RuntimeBinding& self, const ScriptFunctionPtr& function) {
   self.SetCallback(callback, function);
 }
 
-void SetFeatureFlags(RuntimeBinding& self, const PlainJSValue& flags) {
+void SetFeatureFlags(RuntimeBinding& self, const UnreadArgument& flags) {
   const auto runtime = self.runtime().Lock();
   if (!runtime) return;
   runtime->set_feature_flags({.default_block_layout = flags["defaultBlockLayout"].ToBoolean(),

@@ -68,13 +68,15 @@ enum class ValueKind : uint8_t {
 
 class ScriptCall;
 
-// An argument that nobody has read: for members that need less of it than a copy of all that it leads
-// to, or that keep it for somebody else than the receiver.
+// An argument that nobody has read: for members that need less of it than a copy of all that it
+// leads to, or that keep it for somebody else than the receiver.
 struct UnreadArgument {
   ScriptCall* call;
   int index;
 
   ValueKind Kind() const;
+  // A property as scripts read it, which may run some. Null if it throws.
+  PlainJSValue operator[](const char* name) const;
   // Whatever it is, for as long as the owner wants it, and no longer than the owner lives.
   ScriptFunctionPtr KeepFor(qp::BindingBase& owner) const;
 };
@@ -108,6 +110,7 @@ class ScriptCall {
   virtual void Read(int index, double& value) = 0;
   virtual void Read(int index, std::string& value) = 0;
   virtual void Read(int index, PlainJSValue& value) = 0;
+  virtual PlainJSValue ReadProperty(int index, const char* name) = 0;
   // Kept by the receiver, or by whatever `new` makes. Null if there is no such argument.
   virtual void Read(int index, ScriptFunctionPtr& value) = 0;
   virtual ScriptFunctionPtr KeepFor(qp::BindingBase& owner, int index) = 0;
@@ -141,6 +144,9 @@ class ScriptCall {
 };
 
 inline ValueKind UnreadArgument::Kind() const { return call->Kind(index); }
+inline PlainJSValue UnreadArgument::operator[](const char* name) const {
+  return call->ReadProperty(index, name);
+}
 inline ScriptFunctionPtr UnreadArgument::KeepFor(qp::BindingBase& owner) const {
   return call->KeepFor(owner, index);
 }

@@ -53,7 +53,7 @@ test('a function that comes too late to be called is reported, once for its even
   eq(logs, ['onScrollToLowerEvent counts only if it is registered before the element is shown']);
 });
 
-test("a page's colour is read, and nothing else of its configuration", async () => {
+test("a page's colour and flags are read, and nothing else of its configuration", async () => {
   const touched = [];
   const spy = (object) => Object.defineProperty(object, 'page', { enumerable: true, get: () => touched.push('page') });
   class Config { get backgroundColorContent() { return '#00f'; } }
@@ -70,6 +70,9 @@ test("a page's colour is read, and nothing else of its configuration", async () 
     await frame();
     eq(px(50, 50), colour, `configuration ${index}`);
   }
+  const ctx = new TarnwellGlobal.PageContext(30, 1, spy({ defaultBlockLayout: true }));
+  ctx.updateRouteConfig(spy({ forceSecondaryAnimation: true }));
+  TarnwellGlobal.runtime.setFeatureFlags(spy({}));
   eq(touched, []);
   const thrower = { get backgroundColorContent() { throw new RangeError('bad colour'); } };
   let error;

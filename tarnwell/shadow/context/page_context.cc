@@ -97,8 +97,8 @@ void PageContext::AttachCustomRoute(ScriptCall& call) {
   route_config_ = std::move(config);
 }
 
-void PageContext::UpdateRouteConfig(const PlainJSValue& options) {
-  if (!options.As<PlainJSValue::Object>()) return;
+void PageContext::UpdateRouteConfig(const UnreadArgument& options) {
+  if (options.Kind() != ValueKind::kObject) return;
   const bool force = options["forceSecondaryAnimation"].ToBoolean();
   route_config_.forceSecondaryAnimation = force;
   if (state_ != State::kPushed) return;  // The push takes it along.
@@ -121,8 +121,9 @@ namespace {
 constexpr ScriptMember kPageMembers[] = {
     Method<[](PageContext& self, ScriptCall& call) { self.AttachCustomRoute(call); }>(
         "attachCustomRoute"),
-    Method<[](PageContext& self, const PlainJSValue& options) { self.UpdateRouteConfig(options); }>(
-        "updateRouteConfig"),
+    Method<[](PageContext& self, const UnreadArgument& options) {
+      self.UpdateRouteConfig(options);
+    }>("updateRouteConfig"),
     Method<[](PageContext& self) { return self.is_tab; }>("isTab"),
     Method<[](PageContext& self) { self.is_tab = true; }>("setAsTab"),
     Accessor<[](PageContext& self) { return self.GetContextId(); }>("id"),

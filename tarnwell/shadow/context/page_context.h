@@ -22,7 +22,7 @@ class PageContext final : public ContextBinding {
   int64_t GetContextId() const override { return id_; }
 
   void AttachCustomRoute(ScriptCall& call);
-  void UpdateRouteConfig(const PlainJSValue& options);
+  void UpdateRouteConfig(const UnreadArgument& options);
   void SetNavigateBackInterception(const std::optional<bool>& intercept);
 
   bool is_tab = false;

@@ -35,6 +35,7 @@ class ScriptCallDouble final : public ScriptCall {
     if (const std::string* text = At(index).As<std::string>()) value = *text;
   }
   void Read(int index, PlainJSValue& value) override { value = At(index); }
+  PlainJSValue ReadProperty(int index, const char* name) override { return At(index)[name]; }
   void Read(int /*index*/, ScriptFunctionPtr& value) override { value = function; }
   ScriptFunctionPtr KeepFor(qp::BindingBase&, int /*index*/) override { return function; }
   void Read(int index, qp::BindingBase*& value) override {
