@@ -9,8 +9,9 @@ const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const SIZE = 160, WIDTH = 2 * SIZE; // points, pixels
 const MASK = `url(data:image/png;base64,${fs.readFileSync(path.join(__dirname, 'half.png')).toString('base64')})`;
-// Cairo covers the edges of shapes in 15 steps. Where an edge leaves the part that is drawn, one of them may differ: 17 of 255.
-const STEP = 20;
+// Cairo covers the edges of shapes in 15 steps. Where an edge leaves the part that is drawn, it may come out a
+// step higher or lower, and two steps where a clip has the same edge.
+const TWO_STEPS = 38; // of 255, rounded
 const EDITS = 4, SCENES_OF_A_PAGE = 50;
 const { ROUNDS = 10, SEED = 1, PICTURES } = process.env;
 const { below, chance, pick } = randomChoices(SEED);
@@ -98,7 +99,7 @@ test(`${ROUNDS} scenes`, async () => {
       await frame();
     }
     const fresh = await picture(boxes);
-    const wrong = edited.findIndex((value, i) => Math.abs(value - fresh[i]) > STEP);
+    const wrong = edited.findIndex((value, i) => Math.abs(value - fresh[i]) > TWO_STEPS);
     if (wrong >= 0) {
       const pixel = Math.floor(wrong / 4);
       const [before, now] = [edited, fresh].map((pixels) => [...pixels.subarray(pixel * 4, pixel * 4 + 3)]);
