@@ -24,7 +24,11 @@ class EngineThreads {
   static void Terminate();
 
   TaskRunners RunnersFor(base::RefPtr<base::TaskRunner> platform) const {
-    return {std::move(platform), ui_.GetRunner(), raster_.GetRunner(), io_.GetRunner()};
+    return {std::move(platform),
+            ui_.GetRunner(),
+            raster_.GetRunner(),
+            io_.GetRunner(),
+            {workers_[0].GetRunner(), workers_[1].GetRunner(), workers_[2].GetRunner()}};
   }
   const std::shared_ptr<FontCollection>& fonts() const { return fonts_; }
   const std::shared_ptr<IOManager>& io_manager() const { return io_manager_; }
@@ -35,6 +39,8 @@ class EngineThreads {
   const std::shared_ptr<FontCollection> fonts_ = std::make_shared<FontCollection>();
   const std::shared_ptr<IOManager> io_manager_ = std::make_shared<IOManager>();
   // The first to be joined stands last: what it still posts is heard.
+  base::Thread workers_[3]{base::Thread("engine.worker"), base::Thread("engine.worker"),
+                           base::Thread("engine.worker")};
   base::Thread io_{"engine.io"};
   base::Thread raster_{"engine.raster"};
   base::Thread ui_{"engine.ui"};

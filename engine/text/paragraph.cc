@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <mutex>
 #include <utility>
 
 #include "engine/text/line_layout.h"
@@ -56,19 +57,43 @@ class Graphemes {
 
 }  // namespace
 
-Paragraph::Paragraph(std::shared_ptr<const ParagraphLook> look,
-                     std::unique_ptr<const ShapedText> text)
-    : look_(std::move(look)), text_(std::move(text)) {
-  const IntrinsicWidths widths = MeasureIntrinsicWidths(*text_, look_->style.soft_wrap);
-  min_intrinsic_width_ = widths.smallest;
-  max_intrinsic_width_ = widths.largest;
+struct Paragraph::Glyphs {
+  std::once_flag are_made;
+  ShapedText text;  // until then only its source
+  IntrinsicWidths widths;
+};
+
+Paragraph::Paragraph(std::shared_ptr<const ParagraphLook> look, StyledText text)
+    : look_(std::move(look)), glyphs_(std::make_unique<Glyphs>()) {
+  glyphs_->text.source = std::move(text);
 }
 
 Paragraph::~Paragraph() = default;
 
+void Paragraph::Prepare() const {
+  std::call_once(glyphs_->are_made, [this] {
+    glyphs_->text = ShapeText(std::move(glyphs_->text.source), look_->style);
+    glyphs_->widths = MeasureIntrinsicWidths(glyphs_->text, look_->style.soft_wrap);
+  });
+}
+
+const ShapedText& Paragraph::text() const {
+  Prepare();
+  return glyphs_->text;
+}
+
+float Paragraph::min_intrinsic_width() const {
+  Prepare();
+  return glyphs_->widths.smallest;
+}
+float Paragraph::max_intrinsic_width() const {
+  Prepare();
+  return glyphs_->widths.largest;
+}
+
 void Paragraph::Layout(float width) {
   width_ = std::isnan(width) ? std::numeric_limits<float>::infinity() : std::max(width, 0.f);
-  LineLayout layout = LayOutLines(*text_, *look_, width_);
+  LineLayout layout = LayOutLines(text(), *look_, width_);
   lines_ = std::move(layout.lines);
   height_ = layout.height;
   longest_line_ = layout.longest_line;
@@ -84,17 +109,18 @@ std::vector<LineMetrics> Paragraph::GetLineMetrics() const {
 }
 
 std::vector<TextBox> Paragraph::RectsOfRange(TextRange range, BoxHeight height) const {
+  const ShapedText& text = this->text();
   std::vector<TextBox> boxes;
   for (const TextLine& line : lines_) {
     const size_t first_of_line = boxes.size();
     if (range.end <= line.metrics.range.start || range.start >= line.metrics.range.end) continue;
     for (const LinePiece& piece : line.pieces) {
-      if (piece.text != text_.get()) continue;
+      if (piece.text != &text) continue;
       // Parts of the piece's width before the range and up to its end, in reading direction.
       float before = 0, up_to = 0;
       for (uint32_t i = piece.first; i < piece.end; ++i) {
-        const Graphemes graphemes(*text_, i);
-        const float width = line.WidthOf(*text_, i);
+        const Graphemes graphemes(text, i);
+        const float width = line.WidthOf(text, i);
         before += width * graphemes.PartBefore(range.start);
         up_to += width * graphemes.PartBefore(range.end);
       }
@@ -124,7 +150,8 @@ std::vector<TextBox> Paragraph::RectsOfRange(TextRange range, BoxHeight height) 
 }
 
 std::vector<TextBox> Paragraph::RectsOfPlaceholders() const {
-  std::vector<TextBox> boxes(text_->source.placeholders.size());
+  const ShapedText& text = this->text();
+  std::vector<TextBox> boxes(text.source.placeholders.size());
   for (const TextLine& line : lines_) {
     for (const LinePiece& piece : line.pieces) {
       const TextRun& run = piece.run();
@@ -139,6 +166,7 @@ std::vector<TextBox> Paragraph::RectsOfPlaceholders() const {
 }
 
 TextPosition Paragraph::PositionAt(Point point) const {
+  const ShapedText& text = this->text();
   if (lines_.empty()) return {};
   // Above the first line counts as in it, and below the last one as in that.
   const auto below = std::find_if(lines_.begin(), lines_.end() - 1, [&](const TextLine& line) {
@@ -148,16 +176,16 @@ TextPosition Paragraph::PositionAt(Point point) const {
   size_t nearest = line.metrics.range.start;
   float distance = std::numeric_limits<float>::infinity();
   for (const LinePiece& piece : line.pieces) {
-    if (piece.text != text_.get()) continue;
+    if (piece.text != &text) continue;
     float left = piece.left;
     for (uint32_t i = 0; i < piece.end - piece.first; ++i) {
       const bool is_rtl = piece.IsRightToLeft();
       const uint32_t cluster = is_rtl ? piece.end - 1 - i : piece.first + i;
-      const float width = line.WidthOf(*text_, cluster);
+      const float width = line.WidthOf(text, cluster);
       const float outside = std::max({left - point.x, point.x - (left + width), 0.f});
-      const Graphemes graphemes(*text_, cluster);
+      const Graphemes graphemes(text, cluster);
       // A line feed has no far side on this line.
-      if (outside < distance && !IsLineFeed(text_->source.text[graphemes.start()])) {
+      if (outside < distance && !IsLineFeed(text.source.text[graphemes.start()])) {
         distance = outside;
         const float part = width > 0 ? std::clamp((point.x - left) / width, 0.f, 1.f) : 0;
         nearest = graphemes.PlaceAt(is_rtl ? 1 - part : part);
@@ -170,26 +198,28 @@ TextPosition Paragraph::PositionAt(Point point) const {
 }
 
 TextRange Paragraph::GraphemeAt(size_t offset) const {
-  const size_t size = text_->source.text.size();
+  const ShapedText& text = this->text();
+  const size_t size = text.source.text.size();
   if (offset >= size) return {size, size};
   TextRange range{offset, offset + 1};
-  while (!text_->places.Is(range.start, TextPlaces::kGrapheme)) --range.start;
-  while (!text_->places.Is(range.end, TextPlaces::kGrapheme)) ++range.end;
+  while (!text.places.Is(range.start, TextPlaces::kGrapheme)) --range.start;
+  while (!text.places.Is(range.end, TextPlaces::kGrapheme)) ++range.end;
   return range;
 }
 
 TextRange Paragraph::WordAt(size_t offset) const {
-  return FindWord(text_->source.text, offset, look_->style.text.font.locale);
+  return FindWord(text().source.text, offset, look_->style.text.font.locale);
 }
 
 TextRange Paragraph::LineAt(TextPosition position) const {
+  const ShapedText& text = this->text();
   if (lines_.empty()) return {};
   const auto holder = std::find_if(lines_.begin(), lines_.end() - 1, [&](const TextLine& line) {
     const size_t end = line.metrics.range.end;
     return position.offset < end || (position.is_upstream && position.offset == end);
   });
   TextRange range = holder->metrics.range;
-  while (range.end > range.start && IsLineFeed(text_->source.text[range.end - 1])) --range.end;
+  while (range.end > range.start && IsLineFeed(text.source.text[range.end - 1])) --range.end;
   return range;
 }
 

@@ -14,6 +14,7 @@ namespace engine {
 
 struct ParagraphLook;
 struct ShapedText;
+struct StyledText;
 struct TextLine;
 
 struct TextPosition {
@@ -44,10 +45,14 @@ struct LineMetrics {
 };
 
 // Text that can be laid out at any width, again and again, asked for its measures and painted. To
-// be used by one thread at a time. Made by a ParagraphBuilder.
+// be used by one thread at a time, but for Prepare. Made by a ParagraphBuilder.
 class Paragraph {
  public:
   ~Paragraph();
+
+  // Turns the words into glyphs, which takes most of the time. Whoever needs them first does it, if
+  // no other thread has done it before; who comes while it is done waits.
+  void Prepare() const;
 
   // Without a limit (infinity, or no number at all) the lines are as long as the text wants them,
   // and aligned within the longest.
@@ -55,8 +60,8 @@ class Paragraph {
 
   // The longest piece that can't be broken, and the longest line when only the text breaks lines.
   // Known before Layout.
-  float min_intrinsic_width() const { return min_intrinsic_width_; }
-  float max_intrinsic_width() const { return max_intrinsic_width_; }
+  float min_intrinsic_width() const;
+  float max_intrinsic_width() const;
 
   // The width it was laid out at.
   float width() const { return width_; }
@@ -86,13 +91,13 @@ class Paragraph {
 
  private:
   friend class ParagraphBuilder;
-  Paragraph(std::shared_ptr<const ParagraphLook> look, std::unique_ptr<const ShapedText> text);
+  struct Glyphs;
+  Paragraph(std::shared_ptr<const ParagraphLook> look, StyledText text);
+  const ShapedText& text() const;
 
   const std::shared_ptr<const ParagraphLook> look_;
-  const std::unique_ptr<const ShapedText> text_;
+  const std::unique_ptr<Glyphs> glyphs_;
   std::vector<TextLine> lines_;
-  float min_intrinsic_width_ = 0;
-  float max_intrinsic_width_ = 0;
   float width_ = 0;
   float height_ = 0;
   float longest_line_ = 0;

@@ -7,7 +7,7 @@
 #include <string>
 #include <utility>
 
-#include "engine/text/shaped_text.h"
+#include "engine/text/text_look.h"
 #include "tarnwell/base/logging.h"
 
 namespace engine {
@@ -116,9 +116,9 @@ void ParagraphBuilder::AddSpan(std::u16string_view text, int placeholder) {
 std::unique_ptr<Paragraph> ParagraphBuilder::Build() {
   if (fonts_version_ != fonts_->version()) MakeLook(look_->style);
   text_.styles[0] = look_->text;
-  auto shaped = std::make_unique<const ShapedText>(ShapeText(std::move(text_), look_->style));
+  std::unique_ptr<Paragraph> paragraph(new Paragraph(look_, std::move(text_)));
   Start();
-  return std::unique_ptr<Paragraph>(new Paragraph(look_, std::move(shaped)));
+  return paragraph;
 }
 
 }  // namespace engine

@@ -46,6 +46,9 @@ void ParagraphBuilder_build(ParagraphBuilder& builder, New<Paragraph> paragraph)
   paragraph.Make().paragraph = builder.builder->Build();
 }
 
+void Paragraph_prepare(Paragraph& paragraph) {
+  UIDartState::ThrowIfUIOperationsProhibited().paragraph_preparer().Add(paragraph.paragraph);
+}
 void Paragraph_dispose(Paragraph& paragraph) { paragraph.paragraph = nullptr; }
 void Paragraph_layout(Paragraph& paragraph, double width) {
   Of(paragraph).Layout(static_cast<float>(width));

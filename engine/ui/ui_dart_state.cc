@@ -13,6 +13,7 @@ UIDartState::UIDartState(TaskRunners task_runners, std::shared_ptr<FontCollectio
                          bool is_root_isolate)
     : task_runners_(std::move(task_runners)),
       fonts_(std::move(fonts)),
+      paragraph_preparer_(task_runners_.workers),
       is_root_isolate_(is_root_isolate) {}
 
 UIDartState::~UIDartState() = default;

@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "engine/text/font_collection.h"
+#include "engine/ui/paragraph_preparer.h"
 #include "engine/ui/snapshot_delegate.h"
 #include "engine/ui/task_runners.h"
 #include "engine/vm/include/vm_api.h"
@@ -35,6 +36,7 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
 
   const TaskRunners& task_runners() const { return task_runners_; }
   const std::shared_ptr<FontCollection>& fonts() const { return fonts_; }  // one in the process
+  ParagraphPreparer& paragraph_preparer() { return paragraph_preparer_; }
 
   // ---- Applications ----
   // Null for a number that isn't registered.
@@ -91,6 +93,7 @@ class UIDartState : public std::enable_shared_from_this<UIDartState> {
  private:
   const TaskRunners task_runners_;
   const std::shared_ptr<FontCollection> fonts_;
+  ParagraphPreparer paragraph_preparer_;
   const bool is_root_isolate_;
   Dart_Isolate isolate_ = nullptr;
   std::atomic<bool> is_shutting_down_ = false;

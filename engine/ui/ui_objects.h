@@ -106,7 +106,7 @@ struct UIParagraphBuilder : Peer {
   std::optional<ParagraphBuilder> builder;
 };
 struct UIParagraph : Peer {
-  std::unique_ptr<Paragraph> paragraph;
+  std::shared_ptr<Paragraph> paragraph;
 };
 
 }  // namespace engine

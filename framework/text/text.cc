@@ -88,10 +88,10 @@ void RenderText::WaitingChanged(const std::string& family) {
 // Goes over the spans by a loop, for they may lie as deep in each other as elements can.
 class RenderText::Builder {
  public:
-  explicit Builder(RenderText& text) : text_(text) { text_.words_.clear(); }
+  Builder(const TextProps& props, const std::vector<Box>& boxes) : props_(props), boxes_(boxes) {}
 
-  vm::Value Build() {
-    const RenderTextSpan* root = text_.root();
+  ui::Ref<ui::Paragraph> Build(const RenderTextSpan* root) {
+    root_ = root;
     if (root) Open(*root, TextStyle());
     while (!open_.empty()) {
       const RenderObject* next = open_.back().next_child;
@@ -111,8 +111,12 @@ class RenderText::Builder {
     }
     const auto paragraph = ui::Make<ui::Paragraph>();
     ui::ParagraphBuilder_build(builder_, paragraph);
-    return paragraph.value();
+    return paragraph;
   }
+
+  std::vector<Words> TakeWords() { return std::move(words_); }
+  // A box that hasn't been measured is left out.
+  bool lacks_boxes() const { return lacks_boxes_; }
 
  private:
   struct OpenSpan {
@@ -126,12 +130,15 @@ class RenderText::Builder {
     if (span.text.empty()) return;
     AddInStyle([&] { ui::ParagraphBuilder_addText(builder_, span.text); });
     const size_t start = std::exchange(length_, length_ + CountUtf16(span.text));
-    text_.words_.push_back({start, length_, &span});
+    words_.push_back({start, length_, &span});
   }
 
   void AddBox(const RenderWidgetSpan& span) {
-    const auto box = std::ranges::find(text_.boxes_, &span, &Box::span);
-    if (box == text_.boxes_.end()) return;
+    const auto box = std::ranges::find(boxes_, &span, &Box::span);
+    if (box == boxes_.end()) {
+      lacks_boxes_ = true;
+      return;
+    }
     using enum engine::PlaceholderAlignment;
     const auto alignment = span.alignment == 3   ? kTop
                            : span.alignment == 4 ? kBottom
@@ -150,7 +157,7 @@ class RenderText::Builder {
     const auto& [span, next_child, merged] = open_.back();
     ui::TextStyle style = ToUiStyle(merged, span->shadows);
     // Words take their place, but aren't seen as long as their font is on its way.
-    if (text_.window().fonts().IsPending(merged.font_families)) {
+    if (window_.fonts().IsPending(merged.font_families)) {
       style.color = 0;
       style.decoration = 0;
       style.shadows.clear();
@@ -163,32 +170,57 @@ class RenderText::Builder {
   }
 
   void Begin(ui::TextStyle style) {
-    const TextProps& props = text_.props;
     ui::ParagraphStyle paragraph{
-        .align = static_cast<engine::TextAlign>(std::min<uint8_t>(props.align, 5)),
-        .direction = props.direction == 0 ? engine::TextDirection::kRightToLeft
-                                          : engine::TextDirection::kLeftToRight,
-        .soft_wrap = props.soft_wrap,
-        .max_lines = static_cast<uint32_t>(std::max(props.max_lines, 0)),
-        .ellipsis = props.overflow == kEllipsis ? u"…" : u"",
+        .align = static_cast<engine::TextAlign>(std::min<uint8_t>(props_.align, 5)),
+        .direction = props_.direction == 0 ? engine::TextDirection::kRightToLeft
+                                           : engine::TextDirection::kLeftToRight,
+        .soft_wrap = props_.soft_wrap,
+        .max_lines = static_cast<uint32_t>(std::max(props_.max_lines, 0)),
+        .ellipsis = props_.overflow == kEllipsis ? u"…" : u"",
         .text = std::move(style)};
-    if (const RenderTextSpan* root = text_.root()) {
+    if (root_) {
       // Smaller words don't make a line lower.
-      paragraph.strut = engine::StrutStyle{.font = FontOf(root->style),
-                                           .font_size = root->style.font_size,
-                                           .height = root->style.height,
+      paragraph.strut = engine::StrutStyle{.font = FontOf(root_->style),
+                                           .font_size = root_->style.font_size,
+                                           .height = root_->style.height,
                                            .half_leading = true};
     }
-    builder_ = text_.window().paragraph_builders().For(paragraph);
+    builder_ = window_.paragraph_builders().For(paragraph);
     style_ = std::move(paragraph.text);
   }
 
-  RenderText& text_;
+  Window& window_ = Window::Current();
+  const TextProps& props_;
+  const std::vector<Box>& boxes_;
+  const RenderTextSpan* root_ = nullptr;
   std::vector<OpenSpan> open_;
   ui::Ref<ui::ParagraphBuilder> builder_;
   ui::TextStyle style_;  // of the paragraph
   size_t length_ = 0;    // in UTF-16 units
+  std::vector<Words> words_;
+  bool lacks_boxes_ = false;
 };
+
+// Before the text itself is there, for as long as that isn't in the heap no native may be called.
+std::unique_ptr<RenderText> RenderText::Mount(Peer peer, const TextProps& props, OnPeer mark_dirty,
+                                              const Children& spans) {
+  const HandleScope scope;
+  const std::vector<Box> none;
+  Builder builder(props, none);
+  const auto* root = spans.empty() ? nullptr : dynamic_cast<const RenderTextSpan*>(spans.front());
+  const ui::Ref<ui::Paragraph> paragraph = builder.Build(root);
+  if (!builder.lacks_boxes()) ui::Paragraph_prepare(paragraph);
+  auto text = std::make_unique<RenderText>(peer, props, mark_dirty, spans);
+  if (!builder.lacks_boxes()) text->Take(paragraph, builder.TakeWords());
+  return text;
+}
+
+void RenderText::Take(ui::Ref<ui::Paragraph> paragraph, std::vector<Words> words) {
+  paragraph_ = paragraph.value();
+  width_ = -1;
+  words_ = std::move(words);
+  if (selection_) selection_->TextChanged(WholeText());
+}
 
 void RenderText::MeasureBoxes(float width) {
   const std::vector<Box> before = std::exchange(boxes_, {});
@@ -215,9 +247,9 @@ void RenderText::MeasureBoxes(float width) {
 void RenderText::Prepare(float width) {
   const HandleScope scope;
   if (paragraph_.IsNull()) {
-    paragraph_ = Builder(*this).Build();
-    width_ = -1;
-    if (selection_) selection_->TextChanged(WholeText());
+    Builder builder(props, boxes_);
+    const ui::Ref<ui::Paragraph> paragraph = builder.Build(root());
+    Take(paragraph, builder.TakeWords());
   }
   if (width_ == width) return;
   ui::Paragraph_layout(paragraph(), width);
@@ -403,10 +435,7 @@ void Set(RenderText& text, Value value) {
 }  // namespace
 
 void DeclareText(Slots& slots) {
-  slots.On<Slot::kMountTextRenderObject,
-           [](Peer peer, const TextProps& props, OnPeer mark_dirty, Children spans) {
-             return std::make_unique<RenderText>(peer, props, mark_dirty, spans);
-           }>();
+  slots.On<Slot::kMountTextRenderObject, &RenderText::Mount>();
   slots.On<Slot::kNotifyTextChanged, [](RenderText& text, bool) { text.Changed(); }>();
   slots.On<Slot::kUpdateTextAlign, Set<&TextProps::align, uint8_t>>();
   slots.On<Slot::kUpdateTextDirection, Set<&TextProps::direction, uint8_t>>();

@@ -14,6 +14,9 @@ namespace framework {
 class RenderText final : public RenderObject {
  public:
   RenderText(Peer peer, const TextProps& props, OnPeer mark_dirty, const Children& spans);
+  // Other cores work on its words while the page is mounted.
+  static std::unique_ptr<RenderText> Mount(Peer peer, const TextProps& props, OnPeer mark_dirty,
+                                           const Children& spans);
   void Visit(vm::Visitor& visitor) const override;
 
   // The layout engine asks: whole points, in which the same lines come out again.
@@ -54,6 +57,7 @@ class RenderText final : public RenderObject {
 
   ui::Ref<ui::Paragraph> paragraph() const { return paragraph_; }
   const RenderTextSpan* root() const;
+  void Take(ui::Ref<ui::Paragraph> paragraph, std::vector<Words> words);
   void MeasureBoxes(float width);
   void Prepare(float width);
   void PlaceBoxes();

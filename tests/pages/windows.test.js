@@ -5,6 +5,7 @@ const path = require('node:path');
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const { eq, RED, BLUE } = require('./page.js');
+const { run } = require('./host_process.js');
 
 const SIZE = 50;
 const addon = path.join(process.env.BIN, 'tarnwell.node');
@@ -42,4 +43,27 @@ test('two windows open at once and start their pages inside of "ready"', async (
   }
   eq(frames.map(middle), [RED, BLUE]);
   for (const id of [1, 2]) shell.destroyWindow(id);
+});
+
+// Other cores are at work on them.
+test('windows and the process end whatever their texts are doing', async () => {
+  for (const delay of [0, 4, 8, 16, 32]) {
+    const { end, said, log } = await run(`
+      shell.setNotifyWindowReadyCallback((id) => {
+        const context = new TarnwellGlobal.PageContext(id, id);
+        shell.notifyAppLaunch(id, id, {});
+        const root = context.createElement('empty', 'view');
+        for (let i = 0; i < 1000; i++) root.appendChild(context.createTextNode('茶 tea ' + i));
+        context.attach(root);
+        context.startRender(() => {});
+        setTimeout(() => {
+          if (id === 4) process.exit(3);
+          shell.destroyWindow(id);
+          say(id);
+          open(id + 1);
+        }, ${delay});
+      });
+      open(1);`);
+    eq([end, said.flat()], [3, [1, 2, 3]], log);
+  }
 });

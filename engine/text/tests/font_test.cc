@@ -187,5 +187,30 @@ TEST(FontCollection, ServesManyThreads) {
   for (std::thread& thread : threads) thread.join();
 }
 
+TEST(Paragraph, ThreadsThatNeedItAtOnceMakeItOnce) {
+  ParagraphBuilder builder({}, std::make_shared<FontCollection>());
+  std::vector<std::shared_ptr<Paragraph>> paragraphs;
+  for (int i = 0; i < 300; ++i) {
+    builder.AddText(i % 3 ? u"Tea 茶 مرحبا नमस्ते ไทย" : u"Plain words");
+    paragraphs.push_back(builder.Build());
+  }
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([paragraphs] {
+      for (const auto& paragraph : paragraphs) paragraph->Prepare();
+    });
+  }
+  float widths[3] = {};
+  for (size_t i = 0; i < paragraphs.size(); ++i) {
+    paragraphs[i]->Layout(INFINITY);
+    float& width = widths[i % 3];
+    if (i < 3) width = paragraphs[i]->longest_line();
+    EXPECT_GT(width, 0);
+    EXPECT_EQ(paragraphs[i]->longest_line(), width);
+    paragraphs[i].reset();  // The last thread that holds it ends it.
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
 }  // namespace
 }  // namespace engine
