@@ -28,6 +28,7 @@ void Rows::Resize(size_t count) {
 }
 
 void Rows::Count() {
+  placed_ = 0;
   measured_ = 0;
   sum_ = 0;
   for (const Row& row : rows_) {
@@ -35,11 +36,19 @@ void Rows::Count() {
   }
 }
 
+void Rows::SetLength(size_t row, float length) {
+  if (std::exchange(rows_[row].length, length) != length) placed_ = std::min(placed_, row);
+}
+
+void Rows::SetApart(size_t row, bool is_apart) {
+  if (std::exchange(rows_[row].is_apart, is_apart) != is_apart) placed_ = std::min(placed_, row);
+}
+
 void Rows::Measure(size_t row, float length) {
   Row& measured = rows_[row];
   sum_ += measured.is_measured ? length - measured.length : length;
   measured_ += !measured.is_measured;
-  measured.length = length;
+  SetLength(row, length);
   measured.is_measured = true;
 }
 
@@ -52,7 +61,7 @@ void Rows::Estimate(size_t first) {
   const auto average = static_cast<float>(sum_ / static_cast<double>(measured_));
   if (std::exchange(average_, average) == average) return;
   for (size_t i = first; i < rows_.size(); ++i) {
-    if (!rows_[i].is_measured) rows_[i].length = average_;
+    if (!rows_[i].is_measured) SetLength(i, average_);
   }
 }
 
@@ -67,7 +76,7 @@ void Rows::ShareRest(size_t first, double whole) {
   if (sharing == 0 || !std::isfinite(rest)) return;
   const auto share = static_cast<float>(std::max(rest, 0.0) / static_cast<double>(sharing));
   for (size_t i = first; i < rows_.size(); ++i) {
-    if (!rows_[i].is_measured) rows_[i].length = share;
+    if (!rows_[i].is_measured) SetLength(i, share);
   }
 }
 
@@ -75,9 +84,10 @@ double Rows::Place(const Arrangement& arrangement) {
   const size_t columns = std::max<size_t>(arrangement.columns, 1);
   const bool is_new = !(arrangement == arrangement_);
   arrangement_ = arrangement;
-  std::vector<double> ends(columns, 0);
+  if (is_new || columns > 1) placed_ = 0;
+  std::vector<double> ends(columns, placed_ > 0 ? rows_[placed_].start : 0);
   size_t cell = 0;
-  for (size_t i = 0; i < rows_.size(); ++i) {
+  for (size_t i = placed_; i < rows_.size(); ++i) {
     Row& row = rows_[i];
     row.keeps_column &= !is_new;
     if (row.is_apart) {
@@ -96,6 +106,7 @@ double Rows::Place(const Arrangement& arrangement) {
     row.start = ends[column];
     ends[column] += row.length + arrangement.gap;
   }
+  placed_ = rows_.empty() ? 0 : rows_.size() - 1;
   return rows_.empty() ? 0 : *std::ranges::max_element(ends) - arrangement.gap;
 }
 

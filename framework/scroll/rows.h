@@ -28,7 +28,7 @@ class Rows {
   bool IsMeasured(size_t row) const { return rows_[row].is_measured; }
   void Measure(size_t row, float length);
   // An absolute one takes no place among the others.
-  void SetApart(size_t row, bool is_apart) { rows_[row].is_apart = is_apart; }
+  void SetApart(size_t row, bool is_apart);
   float LengthOf(size_t row) const { return rows_[row].length; }
 
   // Those from `first` on are as long as all measured ones on average,
@@ -36,7 +36,8 @@ class Rows {
   // or share what is left of the whole length.
   void ShareRest(size_t first, double whole);
 
-  // One walk over all of them. Answers the length of all.
+  // One walk over all of them, or in a single column from the first that isn't as long as it was.
+  // Answers the length of all.
   double Place(const Arrangement& arrangement);
   // Measured rows are seen from now on where they have been placed.
   void KeepColumns();
@@ -57,7 +58,10 @@ class Rows {
 
   void Count();
 
+  void SetLength(size_t row, float length);
+
   std::vector<Row> rows_;
+  size_t placed_ = 0;  // Those before this one, and itself, begin where they belong.
   size_t measured_ = 0;
   double sum_ = 0;      // of their lengths
   float average_ = 50;  // as of the last estimate
