@@ -21,6 +21,10 @@ class FlutterEngine : public base::RefCountedThreadSafe<FlutterEngine> {
   void SetBeginFrameCallback(std::function<void(base::TimePoint)> callback);
   void SetIdleCallback(std::function<void(base::TimePoint deadline)> callback);
 
+  // Of what has gone, in this process. Takes some milliseconds.
+  void FreeMemory() const {
+    RunInIsolate([this] { extension_.FreeMemory(); });
+  }
   // Inside, slots may be called. False: the isolate has ended, nothing is run.
   bool RunInIsolate(const std::function<void()>& task) const;
 

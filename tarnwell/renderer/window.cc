@@ -15,6 +15,7 @@ namespace tarnwell {
 namespace {
 
 constexpr std::chrono::seconds kLongestPreload{2};
+constexpr std::chrono::seconds kQuietTime{3};
 
 // Whether the page shows itself by its splash picture when it is opened.
 bool MayHaveSplash(const RouteEvent& event) {
@@ -163,8 +164,18 @@ void Window::UpdatePage(const PushedPage& page) {
                                                       .is_there = true});
 }
 
+// What it had taken is given back when no other page has gone for a while: as long as people go
+// from page to page, the next one needs as much again.
 void Window::ForgetPage(uint32_t number) {
   std::erase_if(take_down_pages_, [number](const auto& page) { return page.first == number; });
+  last_forgotten_ = number;
+  task_runners_.ui->PostDelayedTask(
+      [weak = weak_from_this(), number] {
+        const auto window = weak.lock();
+        if (!window || window->last_forgotten_ != number || !window->engine_) return;
+        window->engine_->FreeMemory();
+      },
+      kQuietTime);
 }
 
 void Window::AttachBar(Bar bar, PushedPage content) {

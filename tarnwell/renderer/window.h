@@ -87,6 +87,7 @@ class Window : public std::enable_shared_from_this<Window> {
   base::RefPtr<FlutterEngine> engine_;  // Null until the window is ready.
   std::deque<std::function<void(Window&)>> pending_tasks_;
   bool is_shut_down_ = false;
+  uint32_t last_forgotten_ = 0;  // page
 
   std::function<bool(base::Closure)> preload_barrier_;
   std::shared_ptr<const base::Closure> waiting_page_;                // For its images.

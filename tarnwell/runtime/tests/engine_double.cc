@@ -105,6 +105,8 @@ void TarnwellExt::SetIdleCallback(std::function<void(int64_t)> callback) {
   if (const auto state = state_.lock()) tarnwell::StateOf(state)->idle = std::move(callback);
 }
 
+void TarnwellExt::FreeMemory() const {}
+
 TarnwellExt::TaskRunnerProxy TarnwellExt::GetUITaskRunner() const {
   return TaskRunnerProxy(tarnwell::StateOf(state_.lock())->runner.get());
 }

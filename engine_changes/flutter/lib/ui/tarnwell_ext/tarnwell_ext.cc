@@ -1,5 +1,7 @@
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ext.h"
 
+#include <malloc.h>
+
 #include <chrono>
 #include <utility>
 
@@ -76,6 +78,13 @@ void TarnwellExt::SetBeginFrameCallback(std::function<void(int64_t)> callback) {
 
 void TarnwellExt::SetIdleCallback(std::function<void(int64_t)> callback) {
   if (const auto state = state_.lock()) state->idle_callback.swap(callback);
+}
+
+void TarnwellExt::FreeMemory() const {
+  const auto state = state_.lock();
+  if (!state) return;
+  Dart_CollectGarbage();
+  state->task_runners().io->PostTask([] { malloc_trim(0); });
 }
 
 }  // namespace engine

@@ -48,6 +48,10 @@ class TarnwellExt {
   // Called when nothing is to be done until the deadline.
   void SetIdleCallback(std::function<void(int64_t deadline_micros)> callback);
 
+  // Inside the isolate. Collects what nobody needs, and gives all free memory back to the system,
+  // on a thread that has time for it.
+  void FreeMemory() const;
+
   TaskRunnerProxy GetUITaskRunner() const;
   static TaskRunnerProxy CurrentUITaskRunner(std::weak_ptr<UIDartState> dart_state);
   static TaskRunnerProxy GetUITaskRunnerFromPtr(void* task_runner);
