@@ -1,6 +1,7 @@
 // How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --expose-gc --test speed.js
 'use strict';
 const { after, test } = require('node:test');
+const { readFileSync } = require('node:fs');
 const { setTimeout: sleep } = require('node:timers/promises');
 const { boot, page, el, t, frame, px, once } = require('./page.js');
 
@@ -16,8 +17,34 @@ const passed = async (work) => {
 // Half of the nodes are boxes, the others texts in them.
 function fill(nodes) {
   for (let i = 0; i < nodes / 2; i++) {
-    const box = el('view', `height:20px;background-color:rgb(${i % 200},150,200)`);
+    const box = el('view', `flex-shrink:0;height:20px;background-color:rgb(${i % 200},150,200)`);
     t('text', `Row ${i} of the page`, '', box);
+  }
+}
+
+// A list as people write it: classes, and in each row a picture, texts and a button.
+const STYLES = `
+  .card { flex-direction:row; align-items:center; margin:8px 12px; padding:12px; border-radius:8px;
+    background-color:#fff; box-shadow:0 1px 4px rgba(0,0,0,.2) }
+  .picture { width:48px; height:48px; border-radius:24px; margin-right:12px }
+  .words { flex:1 }
+  .name { font-size:18px; line-height:24px }
+  .note { font-size:13px; color:#888 }
+  .buy { padding:6px 14px; border-radius:14px; color:#fff; background-image:linear-gradient(120deg,#4a7a4c,#8fb573) }`;
+const PICTURE = `data:image/png;base64,${readFileSync(`${__dirname}/half.png`, 'base64')}`;
+function cards(count, list) {
+  const element = (tag, name, parent, words) => {
+    const made = words ? t(tag, words, '', parent) : el(tag, '', parent);
+    made.setClass(name);
+    return made;
+  };
+  for (let i = 0; i < count; i++) {
+    const card = element('view', 'card', list);
+    element('image', 'picture', card).setAttribute('src', PICTURE);
+    const words = element('view', 'words', card);
+    element('text', 'name', words, `Tea number ${i}`);
+    element('text', 'note', words, '龙井 · from the hills of Hangzhou, picked in spring');
+    element('text', 'buy', card, 'Buy');
   }
 }
 
@@ -76,6 +103,16 @@ test('speed', async () => {
     fill(NODES * 2);
     await frame();
   }), 'ms');
+
+  const { ctx } = await page();
+  ctx.appendStyleSheet(STYLES);
+  const list = el('scrollview', 'width:375px;height:667px', undefined, { scrollY: true });
+  await frame();
+  row('500 cards with pictures', await passed(async () => {
+    cards(500, list);
+    await frame();
+  }), 'ms');
+  row('longest frame while they are scrolled', await longestFrame((i) => list.scrollTo({ offset: i * 20 })), 'ms');
 
   const memory = [];
   for (let i = 0; i < 50; i++) {
