@@ -199,7 +199,7 @@ class Slots {
     rows_[static_cast<size_t>(slot)] = {SlotOf<slot>::key, reinterpret_cast<void*>(function)};
   }
 
-  std::array<Row, 339> rows_;
+  std::array<Row, kSlotCount> rows_;
 };
 
 }  // namespace framework

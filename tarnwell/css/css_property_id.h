@@ -88,6 +88,7 @@ class PropertySet {
     return uint64_t{1} << static_cast<size_t>(id) % 64;
   }
 
+  static_assert(kLastCSSPropertyID < 128, "More properties need a third word");
   uint64_t words_[2] = {};
 };
 

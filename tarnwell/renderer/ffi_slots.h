@@ -9,6 +9,12 @@ enum class Slot : uint16_t {
 #include "tarnwell/renderer/ffi_slots.inc"
 };
 
+inline constexpr size_t kSlotCount = 0
+#define SLOT(...) +1
+#define UNCALLED(...) +1
+#include "tarnwell/renderer/ffi_slots.inc"
+    ;
+
 template <Slot slot>
 struct SlotOf;
 #define SLOT(number, slot_key, slot_name, Result, ...)   \

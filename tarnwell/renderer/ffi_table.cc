@@ -19,13 +19,14 @@ struct KeyedSlot {
 constexpr auto kSlots = [] {
   std::array slots{
 #define SLOT(number, key, ...) KeyedSlot{key, number},
-#define FREE(number, key) KeyedSlot{key, number},
+#define UNCALLED(number, key) KeyedSlot{key, number},
 #include "tarnwell/renderer/ffi_slots.inc"
   };
   std::ranges::sort(slots, {}, &KeyedSlot::key);
   return slots;
 }();
-static_assert(std::ranges::adjacent_find(kSlots, {}, &KeyedSlot::key) == kSlots.end());
+static_assert(std::ranges::adjacent_find(kSlots, {}, &KeyedSlot::key) == kSlots.end(),
+              "Two slots have the same key");
 
 // Every number is there once, so a key that is wrong can't hide.
 constexpr bool IsComplete() {
@@ -36,12 +37,12 @@ constexpr bool IsComplete() {
   }
   return true;
 }
-static_assert(IsComplete());
+static_assert(IsComplete(),
+              "The slots have the numbers from 0 on, each once: a new one gets the next");
 
 }  // namespace
 
 void FfiTable::Register(int32_t key, void* function) {
-  static_assert(std::tuple_size_v<decltype(functions_)> == kSlots.size());
   if (key < 0 || !function) return;
   const auto row = std::ranges::lower_bound(kSlots, key, {}, &KeyedSlot::key);
   if (row == kSlots.end() || row->key != key) {

@@ -34,7 +34,7 @@ class FfiTable {
  private:
   static void LogEmptySlot(std::string_view name);
 
-  std::array<void*, 339> functions_{};
+  std::array<void*, kSlotCount> functions_{};
 };
 
 }  // namespace tarnwell

@@ -201,7 +201,7 @@ constexpr PropertySet AllProperties() {
   for (int id = 1; id <= static_cast<int>(kVariable); ++id) all.Add(static_cast<CSSPropertyID>(id));
   return all;
 }
-static_assert((ShownProperties() | kNotShown) == AllProperties(), "A property without a row");
+static_assert((ShownProperties() | kNotShown) == AllProperties(), "A property without a row in style_rows.inc");
 static_assert((ShownProperties() & kNotShown).IsEmpty(), "A property with a row is shown");
 
 // The rows of each property, for a direct look.

@@ -20,7 +20,7 @@ constexpr bool IsCallable(Result (*)(Parameters...)) {
   static_assert(IsCallable<Slot::k##name>(SlotOf<Slot::k##name>::Function{}));
 #include "tarnwell/renderer/ffi_slots.inc"
 
-using Pointers = std::array<void*, 339>;
+using Pointers = std::array<void*, kSlotCount>;
 
 Pointers RegisterAlone(int32_t key) {
   static int function;
@@ -34,7 +34,7 @@ Pointers RegisterAlone(int32_t key) {
 TEST(FfiTable, EachKeyFillsItsOwnSlot) {
   const std::pair<int, int32_t> rows[] = {
 #define SLOT(number, key, ...) {number, key},
-#define FREE(number, key) {number, key},
+#define UNCALLED(number, key) {number, key},
 #include "tarnwell/renderer/ffi_slots.inc"
   };
   for (const auto& [number, key] : rows) {
