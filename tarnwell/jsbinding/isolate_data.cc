@@ -61,7 +61,7 @@ void ChangeKept(void* wrapper, const BindingBase& other) {
   const auto& held = *static_cast<Wrapper*>(other.wrapper());
   if (holder.data->ended() || holder.object.IsEmpty() || held.object.IsEmpty()) return;
   v8::Isolate* isolate = holder.data->isolate();
-  const IsolateScope scope(*holder.data);
+  const ScriptScope scope(*holder.data);
   change(*holder.data, holder.object.Get(isolate), held.object.Get(isolate));
 }
 
@@ -245,7 +245,7 @@ KeptValue::~KeptValue() {
     delete handles;
   });
   data_->RunOnThread([data = data_, handles = std::move(handles)] {
-    const IsolateScope scope(*data);
+    const ScriptScope scope(*data);
     if (!handles->owner.IsEmpty() && !handles->holder.IsEmpty()) {
       LetGo(*data, handles->owner.Get(data->isolate()), handles->holder.Get(data->isolate()));
     }

@@ -102,9 +102,9 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
 
 // Opens the isolate to V8's functions, on its thread, when no script has called. The host's is open
 // already.
-class IsolateScope {
+class ScriptScope {
  public:
-  explicit IsolateScope(const IsolateData& data) {
+  explicit ScriptScope(const IsolateData& data) {
     if (!data.in_node()) {
       locker_.emplace(data.isolate());
       isolate_scope_.emplace(data.isolate());

@@ -54,7 +54,7 @@ v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> functio
 
 void RunJS(IsolateData& data, const std::string& source, const std::string& name) {
   if (!data.runs_scripts()) return;
-  const IsolateScope scope(data);
+  const ScriptScope scope(data);
   std::ignore = Enter(data, [&](v8::Local<v8::Context> context) -> v8::MaybeLocal<v8::Value> {
     v8::ScriptOrigin origin(data.isolate(), FromUtf8(data.isolate(), name));
     v8::Local<v8::Script> script;
@@ -129,14 +129,14 @@ v8::MaybeLocal<v8::Value> JSCompanion::CallInScope(
 
 void JSCompanion::Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   if (!kept_.data().runs_scripts()) return;
-  const IsolateScope scope(kept_.data());
+  const ScriptScope scope(kept_.data());
   std::ignore = CallInScope(arguments, self);
 }
 
 std::optional<binding::PlainJSValue> JSCompanion::CallForValue(
     std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   if (!kept_.data().runs_scripts()) return std::nullopt;
-  const IsolateScope scope(kept_.data());
+  const ScriptScope scope(kept_.data());
   v8::Local<v8::Value> value;
   if (!CallInScope(arguments, self).ToLocal(&value)) return std::nullopt;
   return ToPlain(kept_.data(), value);

@@ -12,7 +12,7 @@
 
 namespace tarnwell::qp {
 
-// The only door into scripts from outside of them, within an IsolateScope. Empty if there is
+// The only door into scripts from outside of them, within a ScriptScope. Empty if there is
 // nothing to call, if it has thrown, which is reported, or after the end.
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
                                  v8::Local<v8::Value> receiver,
@@ -39,7 +39,7 @@ class JSCompanion final : public binding::ScriptFunction {
   IsolateData& data() const { return kept_.data(); }
   v8::Local<v8::Value> Get() const { return kept_.Get(); }
 
-  // Within an IsolateScope: what the function returns, as it is.
+  // Within a ScriptScope: what the function returns, as it is.
   v8::MaybeLocal<v8::Value> CallInScope(std::initializer_list<binding::PlainJSValue> arguments,
                                         This self) const;
 

@@ -52,7 +52,7 @@ std::unique_ptr<JSEngine> JSEngine::Create(base::RefPtr<base::TaskRunner> runner
 JSEngine::~JSEngine() {
   if (!isolate_) return;
   {
-    const IsolateScope scope(*data_);
+    const ScriptScope scope(*data_);
     data_->End();
   }
   g_platform.load()->UnregisterIsolate(isolate_);
@@ -64,7 +64,7 @@ JSEngine::~JSEngine() {
 
 void JSEngine::Pump() {
   if (!data_->runs_scripts()) return;
-  const IsolateScope scope(*data_);
+  const ScriptScope scope(*data_);
   g_platform.load()->FlushForegroundTasks(isolate_);
   uv_run(&loop_, UV_RUN_NOWAIT);
 }

@@ -16,7 +16,7 @@ class MultiIsolatePlatform;
 namespace tarnwell::qp {
 
 // An isolate of our own beside the host's, with one context, for the thread that makes it. It is
-// entered for each call by an IsolateScope.
+// entered for each call by a ScriptScope.
 class JSEngine {
  public:
   // The host's, when the add-on is loaded. Without it there are no engines.

@@ -50,10 +50,10 @@ std::optional<std::shared_ptr<const BufferWrap>> DevtoolsShell::CallHost(
   const binding::ScriptFunctionPtr function = callbacks_[static_cast<size_t>(callback)];
   if (!function) return std::nullopt;
   const auto& companion = static_cast<const qp::JSCompanion&>(*function);
-  const qp::IsolateScope scope(companion.data());
+  const qp::ScriptScope scope(companion.data());
   constexpr auto kGlobal = binding::ScriptFunction::This::kGlobal;
-  const auto answer = argument ? companion.CallInScope({*argument}, kGlobal)
-                               : companion.CallInScope({}, kGlobal);
+  const auto answer =
+      argument ? companion.CallInScope({*argument}, kGlobal) : companion.CallInScope({}, kGlobal);
   v8::Local<v8::Value> value;
   if (!answer.ToLocal(&value)) return std::nullopt;
   return qp::GetBytes(value);

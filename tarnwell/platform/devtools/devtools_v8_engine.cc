@@ -12,7 +12,7 @@ bool DevtoolsV8Engine::Initialize(Runtime& runtime, EngineInitializeParams param
     data_ = base::RefPtr(&own_engine_->data());
   }
   if (!data_) return false;
-  const qp::IsolateScope scope(*data_);
+  const qp::ScriptScope scope(*data_);
   qp::SetupBindings(runtime, *data_);
   return true;
 }

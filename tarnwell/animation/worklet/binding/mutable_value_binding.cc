@@ -43,7 +43,7 @@ void SetValue(MutableValueBinding& self, ScriptCall& call) {
       environment->task_runners.ui, [environment, target = self.value, shared, already_set] {
         WorkletUI* ui = environment->ui;
         if (!ui || !ui->data().runs_scripts()) return;
-        const qp::IsolateScope scope(ui->data());
+        const qp::ScriptScope scope(ui->data());
         const v8::TryCatch reported(ui->data().isolate());
         ui->CallValueSetter(*target, ui->bridge().GetValue(shared), already_set);
       });
@@ -76,7 +76,7 @@ void InstallGetter(MutableValueBinding& self, ScriptCall& call) {
                                                                         bridge.Adapt(arguments[0]),
                                                                     inputs = std::move(inputs)] {
     if (!environment->ui || !environment->ui->data().runs_scripts()) return;
-    const qp::IsolateScope scope(environment->ui->data());
+    const qp::ScriptScope scope(environment->ui->data());
     auto watcher = std::make_unique<MutableWatcher>();
     watcher->getter = environment->ui->bridge().Keep(environment->ui->bridge().GetValue(getter));
     for (const auto& input : inputs) {
@@ -111,7 +111,7 @@ void RunWatcher(const std::shared_ptr<WorkletEnvironment>& environment,
   MutableWatcher* const watcher = target->watcher.get();
   if (watcher->runs.AreEndless() || watcher->runs.IsRunning()) return;
   watcher->runs.Begin();
-  const qp::IsolateScope scope(ui->data());
+  const qp::ScriptScope scope(ui->data());
   const v8::TryCatch reported(ui->data().isolate());
   const auto getter = static_cast<const qp::JSCompanion&>(*target->watcher->getter).Get();
   v8::Local<v8::Value> value;

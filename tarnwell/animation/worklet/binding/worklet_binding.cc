@@ -93,7 +93,7 @@ uint32_t StartMapper(WorkletBinding& self, ScriptCall& call) {
   RunOnUI(self.environment(), [runtime = self.runtime(), mapper, worklet](WorkletUI& ui) {
     for (const auto& input : mapper->inputs) input->window_id = mapper->window_id;
     {
-      const qp::IsolateScope scope(ui.data());
+      const qp::ScriptScope scope(ui.data());
       const v8::Local<v8::Value> function = ui.bridge().GetValue(worklet);
       if (!function->IsFunction()) return;
       mapper->worklet = ui.bridge().Keep(function);
@@ -147,7 +147,7 @@ void RegisterEventHandler(WorkletBinding& self, ScriptCall& call) {
   RunOnUI(self.environment(),
           [key = call.Argument<std::string>(0),
            handler = WorkletBridge::Current().Adapt(qp::V8Arguments(call)[1])](WorkletUI& ui) {
-            const qp::IsolateScope scope(ui.data());
+            const qp::ScriptScope scope(ui.data());
             ui.events().SetHandler(key, ui.bridge().Keep(ui.bridge().GetValue(handler)));
           });
 }

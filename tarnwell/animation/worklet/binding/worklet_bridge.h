@@ -44,8 +44,8 @@ struct MutableValueBinding final : qp::BindingBase {
   const base::RefPtr<MutableValue> value;
 };
 
-// Turns values of one isolate into what crosses, and back. Isolate's thread, within an
-// IsolateScope. There is one for the pages and one for the worklets, on the UI thread.
+// Turns values of one isolate into what crosses, and back. Isolate's thread, within a
+// ScriptScope. There is one for the pages and one for the worklets, on the UI thread.
 class WorkletBridge {
  public:
   WorkletBridge(qp::IsolateData& data, std::shared_ptr<WorkletEnvironment> environment, bool is_ui)

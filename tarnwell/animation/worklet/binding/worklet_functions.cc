@@ -77,7 +77,7 @@ void CreateHostFuncionFromWorklet(WorkletBridge& bridge, const Info& info) {
        values = AdaptArguments(bridge, info)] {
         WorkletUI* ui = environment->ui;
         if (!ui || !ui->data().runs_scripts()) return;
-        const qp::IsolateScope scope(ui->data());
+        const qp::ScriptScope scope(ui->data());
         const v8::TryCatch reported(ui->data().isolate());
         auto arguments = ConvertAll(ui->bridge(), values);
         std::ignore = ui->Call(*worklet, ui->data().receiver(), arguments);
@@ -110,7 +110,7 @@ void CreateAsyncFunctionFromHost(WorkletBridge& bridge, const Info& info) {
                                      values = AdaptArguments(bridge, info)] {
         const qp::JSCompanion& kept = Kept(function);
         if (!kept.data().runs_scripts() || !kept.data().worklets) return;
-        const qp::IsolateScope scope(kept.data());
+        const qp::ScriptScope scope(kept.data());
         auto arguments = ConvertAll(*kept.data().worklets, values);
         std::ignore = qp::JSCall(kept.data(), kept.Get(), kept.data().receiver(), arguments);
       });
@@ -158,7 +158,7 @@ std::unique_ptr<WorkletUI> WorkletUI::Create(Runtime& runtime) {
   data.worklets = std::make_shared<WorkletBridge>(data, ui->environment_, /*is_ui=*/true);
   ui->events_ = std::make_unique<WorkletUIData>([&data](std::optional<double> milliseconds) {
     if (!data.runs_scripts()) return;
-    const qp::IsolateScope scope(data);
+    const qp::ScriptScope scope(data);
     v8::Local<v8::Value> value = v8::Undefined(data.isolate());
     if (milliseconds) value = v8::Number::New(data.isolate(), *milliseconds);
     std::ignore = data.context()->Global()->Set(
@@ -166,7 +166,7 @@ std::unique_ptr<WorkletUI> WorkletUI::Create(Runtime& runtime) {
   });
   ui->environment_->events = ui->events_.get();
   ui->environment_->ui = ui.get();
-  const qp::IsolateScope scope(data);
+  const qp::ScriptScope scope(data);
   SetupWorkletGlobals(*ui);
   data.isolate()->SetPromiseRejectCallback(OnPromiseRejected);
   return ui;
@@ -290,7 +290,7 @@ void WorkletUI::OnPromiseRejected(v8::PromiseRejectMessage rejection) {
       [environment, promise = data->worklets->Keep(rejection.GetPromise())] {
         WorkletUI* ui = environment->ui;
         if (!ui || !ui->data().runs_scripts()) return;
-        const qp::IsolateScope scope(ui->data());
+        const qp::ScriptScope scope(ui->data());
         const auto rejected = Kept(promise).Get().As<v8::Promise>();
         if (rejected->HasHandler()) return;
         const v8::Local<v8::Value> error = rejected->Result();

@@ -31,7 +31,7 @@ class WorkletUI {
   WorkletBridge& bridge() { return *data().worklets; }
   WorkletUIData& events() { return *events_; }
 
-  // --- Within an IsolateScope ---
+  // --- Within a ScriptScope ---
 
   v8::MaybeLocal<v8::Value> Call(const ShareableValue& worklet, v8::Local<v8::Value> receiver,
                                  std::span<v8::Local<v8::Value>> arguments);
