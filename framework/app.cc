@@ -9,7 +9,7 @@
 #include "framework/slots.h"
 #include "framework/window.h"
 
-// How the program starts, and what the engine calls.
+// How the program starts, and what the UI engine calls.
 //
 // The host's thread may be blocked while `main` runs, so nothing here waits for a resource.
 namespace framework {

@@ -41,7 +41,7 @@ template <typename T>
 struct ListOf : std::vector<T*> {};
 using Children = ListOf<RenderObject>;
 
-// The elements of a list that are a T. [plain]
+// Leaves out the elements that are no T. [plain], as program_code.h says it.
 template <typename T>
 ListOf<T> ReadList(vm::Value list) {
   ListOf<T> result;
@@ -56,7 +56,7 @@ ListOf<T> ReadList(vm::Value list) {
 
 // Gives the C++ object its object of the heap, which owns it from now on. [plain]
 vm::Value ToHeap(std::unique_ptr<vm::NativeObject> object);
-// Behind every slot: what it has asked for is told to the engine.
+// Behind every slot: what it has asked for is told to the UI engine.
 void SlotEnds();
 
 namespace slot_internal {

@@ -46,7 +46,7 @@ class Window : public vm::NativeObject {
   RuntimeHandle* runtime() const { return runtime_; }
   WindowHandle* handle() const { return handle_; }
 
-  // --- From the engine and the renderer ---
+  // --- From the UI engine and the renderer ---
 
   void RunApplication(RuntimeHandle* runtime);
   void SetMetrics(const Metrics& metrics);
@@ -59,7 +59,7 @@ class Window : public vm::NativeObject {
   int64_t application() const { return application_; }
   void set_application(int64_t application) { application_ = application; }
 
-  // --- Marks of render objects. They only take note; Settle tells the engine ---
+  // --- Marks of render objects. They only take note; Settle tells the UI engine ---
 
   void NeedsFrame() { needs_frame_ = true; }
   void NeedsLayout(RenderObject& host);

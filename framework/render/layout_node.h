@@ -40,7 +40,7 @@ class RenderConnector final : public RenderObject {
 
 // The box of an element, as the layout engine has computed it. It paints its first child, the chain
 // of wrappers at whose end lies what the element shows. A layout node whose parent is no connector
-// is a layout root: the container around it has the engine compute it.
+// is a layout root: the container around it has its boxes computed.
 class RenderLayoutNode : public RenderObject {
  public:
   RenderLayoutNode(Peer peer, const LayoutNodeState& state, RenderObject* content,

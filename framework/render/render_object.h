@@ -76,7 +76,7 @@ struct VisiblePart {
 // over children(), a copy, and pass by who has left.
 //
 // Constructors and marks call nothing outside this module, for nobody visits an object that isn't
-// in the heap yet. What marks ask for is told to the engine when the slot ends.
+// in the heap yet. What marks ask for is told to the UI engine when the slot ends.
 class RenderObject : public vm::NativeObject {
  public:
   RenderObject();

@@ -40,7 +40,7 @@ class Axis {
   double Under(double place) const;  // the offset that follows the finger there
   // How far it wants to go for that, as if there were no end.
   double WayTo(double place) const { return grip_ ? *grip_ - place - Unpull(offset_) : 0; }
-  // From past an end, for a finger.
+  // How far a finger has to bring it back that has pulled it past an end.
   double WayBack() const { return Limit(offset_) - Unpull(offset_); }
 
   void GlideBy(double speed, double kept);

@@ -34,7 +34,7 @@ class Fonts {
   int32_t last_id_ = 0;
 };
 
-// The function that the engine calls when it has looked at a font.
+// The function that the UI engine calls when it has looked at a font.
 void DeclareFontLibrary(vm::ProgramImage& b, vm::LibraryDeclaration& library);
 
 }  // namespace framework

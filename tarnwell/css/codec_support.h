@@ -14,12 +14,11 @@
 // each row. It is a class with static functions:
 //
 //   struct SomeCodec {
-//     // The engine's own forms of the value; the words for all properties and var() are dealt with
-//     // before. Null if the renderer doesn't support it: that is reported and becomes unset.
-//     static CSSValuePtr Parse(const bo::SomeType& value);
+//     // The stylesheet engine's own forms of the value; the words for all properties and var()
+//     // are dealt with before. Null if the renderer doesn't support it: that is reported and
+//     becomes unset. static CSSValuePtr Parse(const bo::SomeType& value);
 //     // What the style stores; nothing for a value of another kind.
-//     static std::optional<Field> ToComputed(const CSSApplyContext& context, const CSSValue&
-//     value);
+//     static std::optional<Field> ToComputed(const CSSApplyContext&, const CSSValue& value);
 //     // A value that ToComputed takes; null if there is none.
 //     static CSSValuePtr ToValue(const Field& field);
 //
@@ -35,7 +34,7 @@ inline base::AtomString ToAtom(const bo::StrRef& text) {
 }
 inline std::string ToString(const bo::StrRef& text) { return std::string(text.text()); }
 
-// The name of the variant that the engine's value holds: "Px", "Invalid".
+// The name of the variant that the stylesheet engine's value holds: "Px", "Invalid".
 template <typename T>
 std::string_view VariantName(const bo::Declared<T>& value) {
   constexpr auto& kNames = bo::enumerator_names<typename bo::Declared<T>::ValueTag>;

@@ -10,7 +10,8 @@
 // Transforms, filters and shadows.
 namespace tarnwell::css {
 
-// In radians and in degrees. A calc() that the engine couldn't compute is reported and counts as 0.
+// In radians and in degrees. A calc() that the stylesheet engine couldn't compute is reported and
+// counts as 0.
 float AngleInRadians(const bo::Angle& angle);
 float AngleInDegrees(const bo::Angle& angle);
 

@@ -263,7 +263,7 @@ constexpr std::pair<CSSValueID, BoxFit> kSizeKeywords[] = {
 CSSValuePtr ParseSize(const bo::BackgroundSizeItem& size) {
   using Item = bo::BackgroundSizeItem;
   auto* lengths = size.get_if<Item::Length>();
-  // The engine writes "auto" as two lengths as well.
+  // The stylesheet engine writes "auto" as two lengths as well.
   if (lengths && !(lengths->x.is(bo::Length::Auto) && lengths->y.is(bo::Length::Auto))) {
     return MakeValue<CSSOffsetLengthValue>(GetLength(*lengths));
   }

@@ -11,8 +11,8 @@
 #include "tarnwell/css/codec_support.h"
 #include "tarnwell/css/css_apply_context.h"
 
-// Properties whose values are keywords: a table for each says which the engine knows, what they are
-// called as a value, and what a style stores.
+// Properties whose values are keywords: a table for each says which the stylesheet engine knows,
+// what they are called as a value, and what a style stores.
 namespace tarnwell::css {
 
 struct KeywordRow {
@@ -24,7 +24,7 @@ struct KeywordRow {
     kAlways = kParsed | kBothWays
   };
 
-  // The style stores the engine's own number.
+  // The style stores the stylesheet engine's own number.
   template <typename EngineKeyword>
   constexpr KeywordRow(EngineKeyword engine, CSSValueID value, uint8_t directions = kAlways)
       : KeywordRow(engine, value, engine, directions) {}

@@ -44,7 +44,7 @@ Length GetLengthOfExpression(const bo::LengthExpr& expression) {
   return Length(Kind::Auto);
 }
 
-// Both forms of the engine's lengths have the same variants.
+// Both forms of the stylesheet engine's lengths have the same variants.
 template <typename EngineLength>
 Length GetLengthOf(const EngineLength& length, bo::LengthTags::Tag tag) {
   using bo::Length;

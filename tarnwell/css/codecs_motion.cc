@@ -125,8 +125,8 @@ std::optional<std::vector<TimingFunction::Ptr>> TimingFunctionsCodec::ToComputed
 
 namespace {
 
-// The engine's names are those of the properties. Most shorthands aren't supported here, nor are
-// two longhands.
+// The stylesheet engine's names are those of the properties. Most shorthands aren't supported here,
+// nor are two longhands.
 constexpr CSSPropertyID TransitionedProperty(std::string_view name) {
   using enum CSSPropertyID;
   if (name == "LineHeight" || name == "BackgroundSize") return kInvalid;

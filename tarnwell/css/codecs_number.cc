@@ -8,7 +8,7 @@ namespace tarnwell::css {
 
 namespace {
 
-// Nothing for a calc() that the engine couldn't compute.
+// Nothing for a calc() that the stylesheet engine couldn't compute.
 std::optional<float> PlainNumber(const bo::Number& number) {
   if (auto* real = number.get_if<bo::Number::F32>()) return *real;
   if (auto* integer = number.get_if<bo::Number::I32>()) return static_cast<float>(*integer);

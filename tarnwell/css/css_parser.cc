@@ -136,7 +136,7 @@ class VariableSubstitution {
 
   const StyleVariables& inherited_;
   CustomProperties* const declared_;
-  std::deque<EngineText> lent_texts_;  // What the engine holds pointers to.
+  std::deque<EngineText> lent_texts_;  // What the stylesheet engine holds pointers to.
 };
 
 }  // namespace
@@ -239,14 +239,15 @@ base::RefPtr<const CSSStyleSheet> CSSParser::Loader::Load(const bo::StrRef& path
   const String key = String::FromUtf8(file);
   if (auto* cached = sheets.Get(key)) return *cached;
 
-  // The engine, as whoever opens the file, would take a zero byte for the end of the name.
+  // The stylesheet engine, as whoever opens the file, would take a zero byte for the end of the
+  // name.
   const bool is_file_name = name.find('\0') == name.npos;
   const std::shared_ptr<const BufferWrap> bytes = is_file_name ? load_resource(file) : nullptr;
   if (!bytes || bytes->bytes().empty()) {
     TARNWELL_LOG(kError) << "stylesheet not found: " << file;
     return nullptr;
   }
-  // The engine reads the sheet in these bytes until it is removed again.
+  // The stylesheet engine reads the sheet in these bytes until it is removed again.
   bo::Array<bo::Warning>* raw_warnings = nullptr;
   BOStyleSheetImportIndexAddBincode(&group, name.c_str(), bytes->bytes().data(),
                                     bytes->bytes().size(), nullptr, nullptr, &raw_warnings);

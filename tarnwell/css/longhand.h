@@ -31,8 +31,8 @@ CSSValuePtr ParseCommonForm(const bo::Declared<T>& value) {
   return nullptr;
 }
 
-// The engine's value of a property in the form of the renderer, under the id that it is declared
-// as.
+// The stylesheet engine's value of a property in the form of the renderer, under the id that it is
+// declared as.
 template <typename Codec, typename T>
 CSSPropertyValue ParseDeclaration(const CSSProperty& property, CSSPropertyID declared_as,
                                   const bo::Declared<T>& value, bool important) {
@@ -57,7 +57,8 @@ CSSPropertyValue ParseDeclaration(const CSSProperty& property, CSSPropertyID dec
   return {{declared_as, {}}, std::move(result), important};
 }
 
-// A property with a value. Row says where it lies, in what form, and what the engine calls it.
+// A property with a value. Row says where it lies, in what form, and what the stylesheet engine
+// calls it.
 template <typename Row>
 class Longhand final : public CSSProperty {
  public:

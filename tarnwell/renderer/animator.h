@@ -13,7 +13,8 @@ namespace tarnwell {
 
 class FlutterEngine;
 
-// The clock of a window's own animations: tells frames and idle times of the engine on. UI thread.
+// The clock of a window's own animations: tells frames and idle times of the UI engine on. UI
+// thread.
 class Animator : public std::enable_shared_from_this<Animator> {
  public:
   Animator();
@@ -25,7 +26,7 @@ class Animator : public std::enable_shared_from_this<Animator> {
   // taken out during a frame still has its turn in it, so a callback holds its owner weakly.
   using FrameCallback = std::function<void(base::TimePoint)>;
   base::Subscription AddFrameCallback(FrameCallback callback);
-  // In the engine's idle time, again and again as long as it answers true.
+  // In the UI engine's idle time, again and again as long as it answers true.
   using IdleCallback = std::function<bool(base::TimePoint deadline)>;
   void ScheduleIdleCallback(IdleCallback callback);
   void ScheduleFrame();
@@ -33,7 +34,7 @@ class Animator : public std::enable_shared_from_this<Animator> {
 
   void AttachToEngine(base::RefPtr<FlutterEngine> engine);
 
-  // --- By the engine ---
+  // --- By the UI engine ---
 
   void OnBeginFrame(base::TimePoint time);
   void OnIdle(base::TimePoint deadline);

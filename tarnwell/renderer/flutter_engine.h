@@ -10,7 +10,7 @@
 
 namespace tarnwell {
 
-// The engine behind an isolate: its frames, its idle time, its end. UI thread.
+// The UI engine behind an isolate: its frames, its idle time, its end. UI thread.
 class FlutterEngine : public base::RefCountedThreadSafe<FlutterEngine> {
  public:
   // That of the current isolate. Null, with an error line, without one.

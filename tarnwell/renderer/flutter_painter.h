@@ -10,8 +10,9 @@ namespace tarnwell {
 
 class KeptObject;
 
-// How to paint, as the engine's drawing calls take it: 14 words in the order of engine::PaintWords.
-// A change shows in the next call, for the words themselves are shared. UI thread.
+// How to paint, as the UI engine's drawing calls take it: 14 words in the order of
+// engine::PaintWords. A change shows in the next call, for the words themselves are shared. UI
+// thread.
 class FlutterPainter {
  public:
   using Words = std::array<uint32_t, 14>;

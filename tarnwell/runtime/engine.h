@@ -11,7 +11,7 @@ namespace tarnwell {
 
 class Runtime;
 
-// The host's script engine and context. Nobody looks inside but the engine that is made for it.
+// The host's script engine and context. Nobody looks inside but the Engine that is made for it.
 struct EngineInitializeParams {
   void* isolate = nullptr;
   void* context = nullptr;

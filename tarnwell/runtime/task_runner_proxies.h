@@ -5,7 +5,7 @@
 #include "tarnwell/base/task_runner.h"
 #include "tarnwell/runtime/embedder_delegate.h"
 
-// The threads of the engine and of the host as task runners of ours. Both count in microseconds.
+// The threads of the UI engine and of the host as task runners of ours. Both count in microseconds.
 namespace tarnwell {
 
 // The thread of the current isolate. Null without one.

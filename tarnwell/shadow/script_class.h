@@ -213,8 +213,7 @@ T ClassOf(Member T::*);
 }
 
 // Puts a script's function into a member of the native object:
-//   Method<&SetCallback<&Swiper::on_change>>("onChangeEvent", 1, "onChangeEvent expects 1
-//   parameters")
+//   Method<&SetCallback<&Swiper::on_change>>("onChange", 1, "onChange expects 1 parameters")
 template <auto member>
 void SetCallback(decltype(internal::ClassOf(member))& object, ScriptFunctionPtr callback) {
   object.*member = std::move(callback);

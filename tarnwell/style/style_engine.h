@@ -32,8 +32,7 @@ struct ScopedClass;
 // Everything happens on the thread of the scripts.
 class StyleEngine {
  public:
-  // What the runtime gives. Without a parser, because the runtime has gone, the engine does
-  // nothing.
+  // What the runtime gives. Without a parser, because the runtime has gone, nothing is done.
   struct Host {
     std::shared_ptr<css::CSSParser> parser;
     FeatureFlags feature_flags;
@@ -42,7 +41,7 @@ class StyleEngine {
     std::function<void()> schedule_update;  // Asks for an update cycle.
   };
 
-  // The sink has to outlive the engine.
+  // The sink has to outlive this object.
   StyleEngine(Host host, StyleSink& sink);
   ~StyleEngine();
 
@@ -94,7 +93,7 @@ class StyleEngine {
 
   void ApplyStylesheets();
   void InvalidateStyle();
-  // `context` has the viewport and the preloading of images; the engine fills in the rest.
+  // `context` has the viewport and the preloading of images; the rest is filled in here.
   void RecalcStyle(css::CSSApplyContext context, const ShadowNode* page_root);
 
   // The style of a pseudo-element that the notes of the host's style name. There is something to

@@ -36,7 +36,7 @@ void YogaNode::CalculateLayout(float width, float height) {
   available_height_ = height;
   const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
   const Size containing = container ? container->RoomOfChildren() : Size();
-  // The engine knows which boxes refer to the container; the others stay as they are.
+  // The layout engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
   if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
   if (context().window.window.expired()) return;

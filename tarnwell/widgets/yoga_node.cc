@@ -21,7 +21,7 @@ YogaNode::YogaNode(WidgetManager& chain)
   BONodeSetResolveCalc(bo_node_, &Length::ResolveFromCalculatedHandle);
   BONodeSetFreeCalcHandle(bo_node_, [](int32_t handle) { CalcHandles().DecrementRef(handle); });
   BONodeSetDirtyCallback(bo_node_, &BecameDirty);
-  // Where the engine starts differently from styles. First styles only bring what differs.
+  // Where the layout engine starts differently from styles. First styles only bring what differs.
   const ComputedStyle& initial = *chain.shown_style();
   BONodeStyleSetDisplay(bo_node_, initial.non_inherited().display.value());
   BONodeStyleSetBoxSizing(bo_node_, initial.non_inherited().box_sizing.value());

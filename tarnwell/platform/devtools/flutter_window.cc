@@ -51,7 +51,7 @@ void SharedFrameBuffer::Copy(std::span<const uint8_t> pixels) {
 
 // --- The window ---
 
-// Has the host's loop run what the engine wants done on its thread.
+// Has the host's loop run what the UI engine wants done on its thread.
 struct FlutterWindow::LoopHandle {
   uv_async_t wake_up;
   int32_t id;

@@ -15,10 +15,9 @@
 // event is one row: the member with which scripts register, and the handler that the framework
 // gets.
 //
-//   constexpr ElementEvent<InputShadowNode, InputHandlers> kEvents[] = {
-//       EVENT(InputShadowNode, "onKeyboardShow", "OnKeyboardShow expects 1 parameters", on_focus,
-//       focus,
-//             on_focus),
+//   using Node = InputShadowNode;
+//   constexpr ElementEvent<Node, InputHandlers> kEvents[] = {
+//       EVENT(Node, "onFocus", "OnFocus expects 1 parameters", on_focus, focus, on_focus),
 //   };
 //
 // `script` of each row stands among the members of the element's class; `wire` of each row is
