@@ -238,7 +238,6 @@ class ComputedStyle : public base::RefCountedThreadSafe<ComputedStyle> {
   void AdjustStyle();
 
   const PropertySet& changed() const { return changed_; }
-  void ClearChanged() { changed_ = {}; }
 
   // The longhands that rules, inline style or animations have given a value.
   const PropertySet& declared() const { return declared_; }

@@ -19,7 +19,7 @@ namespace {
 
 // --- The rows as types ---
 
-// The engine calls a property what the renderer calls it, if it knows it at all.
+// The stylesheet engine calls a property what the renderer calls it, if it knows it at all.
 #define ENGINE_TAG(name)                         \
   template <typename Tags = bo::PropertyTags>    \
   static constexpr bo::PropertyTag EngineTag() { \
@@ -119,7 +119,7 @@ constexpr auto kNames = [] {
   return all_names;
 }();
 
-// By the engine's tag.
+// By the stylesheet engine's tag.
 constexpr auto kPropertyOfTag = [] {
   std::array<CSSPropertyID, bo::kPropertyCount> ids{};
   for (size_t tag = 1; tag < ids.size(); ++tag) {
@@ -137,7 +137,7 @@ constexpr auto kPropertyOfTag = [] {
   return ids;
 }();
 
-// The engine keeps the blanks around the text, which would hide words such as "inherit".
+// The stylesheet engine keeps the blanks around the text, which would hide words such as "inherit".
 std::string_view WithoutBlanksAround(std::string_view text) {
   constexpr std::string_view kBlanks = " \t\n\r\f";
   const size_t first = text.find_first_not_of(kBlanks);
@@ -171,6 +171,20 @@ namespace longhands {
 
 const CSSProperty& GetProperty(CSSPropertyID id) {
   return *kProperties[static_cast<size_t>(id) - 1];
+}
+
+void CSSProperty::Apply(const CSSApplyContext& context, ComputedStyle& style,
+                        const ComputedStyle* parent, const CSSValue& declared) const {
+  const CSSValue::Kind kind = declared.kind();
+  const bool is_unset = kind == CSSValue::Kind::kUnset;
+  const bool inherits = kind == CSSValue::Kind::kInherit || (is_unset && IsInherited());
+  if (inherits && parent) {
+    ApplyInherit(context, style, *parent);
+  } else if (inherits || is_unset || kind == CSSValue::Kind::kInitial) {
+    ApplyInitial(context, style);
+  } else {
+    ApplyValue(context, style, declared);
+  }
 }
 
 CSSValuePtr CSSProperty::InitialValue() const {

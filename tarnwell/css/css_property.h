@@ -49,10 +49,14 @@ class CSSProperty {
   virtual void ApplyInitial(const CSSApplyContext& context, ComputedStyle& style) const = 0;
   virtual void ApplyInherit(const CSSApplyContext& context, ComputedStyle& style,
                             const ComputedStyle& parent) const = 0;
-  // A value of a kind that the property doesn't know changes nothing. The words for all properties
-  // and var() are the caller's to resolve.
+  // A value of a kind that the property doesn't know changes nothing.
   virtual void ApplyValue(const CSSApplyContext& context, ComputedStyle& style,
                           const CSSValue& value) const = 0;
+
+  // Any of the three, as it was declared: "initial", "inherit" and "unset" say which. `parent` is
+  // null for a root. Only var() is the caller's to resolve.
+  void Apply(const CSSApplyContext& context, ComputedStyle& style, const ComputedStyle* parent,
+             const CSSValue& declared) const;
 
   // A value that ApplyValue takes; null for what can't be read back.
   virtual CSSValuePtr CSSValueFromComputedStyle(const ComputedStyle& style) const = 0;
@@ -65,7 +69,6 @@ class CSSProperty {
 
   CSSPropertyID id() const { return id_; }
   bool IsInherited() const { return kInheritedProperties.Has(id_); }
-  bool IsAnimatable() const { return kAnimatableProperties.Has(id_); }
 
   // "border-left-width" and "borderLeftWidth"; empty for custom properties.
   std::string_view GetPropertyName() const;

@@ -28,8 +28,6 @@ void TellWorklets(RuntimeHandle* handle, const Function& function) {
   });
 }
 
-std::string Key(const char* prefix, int32_t handler) { return prefix + std::to_string(handler); }
-
 }  // namespace
 
 // --- To the scripts ---
@@ -74,13 +72,13 @@ void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event) {
 void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, int32_t kind,
                         const GestureEvent& event) {
   TellWorklets(runtime, [&](WorkletEvents& events) {
-    events.HandleGestureEvent(Key("onGestureHandlerEvent-", handler), kind, event);
+    events.HandleGestureEvent(worklet_keys::kOnGestureHandlerEvent.Of(handler), kind, event);
   });
 }
 
 bool ShouldAcceptGesture(RuntimeHandle* runtime, int32_t handler) {
   return AskWorklets(runtime, false, [handler](WorkletEvents& events) {
-    const std::string key = Key("shouldAcceptGesture-", handler);
+    const std::string key = worklet_keys::kShouldAcceptGesture.Of(handler);
     return !events.HasHandler(key) || events.ShouldAcceptGesture(key);
   });
 }
@@ -88,14 +86,14 @@ bool ShouldAcceptGesture(RuntimeHandle* runtime, int32_t handler) {
 bool ShouldGestureResponse(RuntimeHandle* runtime, int32_t handler,
                            const NativeOriginalPointerEvent& event) {
   return AskWorklets(runtime, false, [&](WorkletEvents& events) {
-    const std::string key = Key("shouldResponseOnMove-", handler);
+    const std::string key = worklet_keys::kShouldResponseOnMove.Of(handler);
     return !events.HasHandler(key) || events.ShouldGestureResponse(key, event);
   });
 }
 
 double AdjustDecelerationVelocity(RuntimeHandle* runtime, int32_t handler, double velocity) {
   return AskWorklets(runtime, 0.0, [&](WorkletEvents& events) {
-    const std::string key = Key("adjustDecelerationVelocity-", handler);
+    const std::string key = worklet_keys::kAdjustDecelerationVelocity.Of(handler);
     return events.HasHandler(key) ? events.AdjustDecelerationVelocity(key, velocity) : velocity;
   });
 }

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "tarnwell/base/delete_on.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/css/css_parser.h"
 #include "tarnwell/renderer/flutter_engine.h"
@@ -34,9 +35,7 @@ Runtime::Runtime(std::shared_ptr<EmbedderDelegate> delegate, TaskRunners task_ru
 Runtime::~Runtime() { TARNWELL_LOG(kInfo) << "VzLoad Runtime::~Runtime " << this; }
 
 void Runtime::Release() const {
-  if (!DropRef()) return;
-  const base::RefPtr<base::TaskRunner> runner = task_runners_.js;
-  base::TaskRunner::RunNowOrPostTask(runner, [this] { delete this; });
+  if (DropRef()) base::DeleteOn(task_runners_.js, this);
 }
 
 base::WeakPtr<Runtime> Runtime::GetWeakPtr() const {

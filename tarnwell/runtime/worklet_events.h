@@ -13,6 +13,33 @@ namespace tarnwell {
 
 class Runtime;
 
+// Worklets register their handlers by what happens and the number of whom it happens to:
+// kOnScroll.Of(12) is "onScroll-12".
+struct WorkletKey {
+  const char* event;
+
+  std::string Of(int64_t number) const { return std::string(event) + '-' + std::to_string(number); }
+};
+namespace worklet_keys {
+
+// To an element.
+inline constexpr WorkletKey kOnScrollStart{"onScrollStart"};
+inline constexpr WorkletKey kOnScroll{"onScroll"};
+inline constexpr WorkletKey kOnScrollEnd{"onScrollEnd"};  // of swipers, too
+inline constexpr WorkletKey kComputeContentSize{"computeContentSize"};
+inline constexpr WorkletKey kOnTransition{"onTransition"};
+inline constexpr WorkletKey kOnSizeUpdate{"onsizeupdate"};
+inline constexpr WorkletKey kOnFrame{"onFrame"};
+// To a gesture handler.
+inline constexpr WorkletKey kOnGestureHandlerEvent{"onGestureHandlerEvent"};
+inline constexpr WorkletKey kShouldAcceptGesture{"shouldAcceptGesture"};
+inline constexpr WorkletKey kShouldResponseOnMove{"shouldResponseOnMove"};
+inline constexpr WorkletKey kAdjustDecelerationVelocity{"adjustDecelerationVelocity"};
+// To the keyboard; the number is its status.
+inline constexpr WorkletKey kOnKeyboardStatusChange{"onKeyboardStatusChange"};
+
+}  // namespace worklet_keys
+
 // What elements, keyboard and frames tell the worklets of a runtime and ask them. UI thread. A
 // handler is found by its key; who isn't there answers as if nobody had asked.
 class WorkletEvents {

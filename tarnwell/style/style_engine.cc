@@ -323,7 +323,6 @@ void StyleEngine::RecalcStyle(css::CSSApplyContext context, const ShadowNode* pa
   context_.root_font_size = old_root_font_size;
   context_.feature_flags = host_.feature_flags;
 
-  sink_.BeginPass();
   StylePass pass(resolver_, rules_, context_, page_root, sink_);
   for (const base::RefPtr<ShadowNode>& node : nodes) {
     if (node->IsConnected() && node->IsInflated() &&
@@ -331,7 +330,6 @@ void StyleEngine::RecalcStyle(css::CSSApplyContext context, const ShadowNode* pa
       pass.RecalcStyle(*node);
     }
   }
-  sink_.EndPass();
 
   // What stands around the page, and had its turn before, may use rem as well.
   const bool stands_in_a_frame = page_root && page_root->depth() > 1;

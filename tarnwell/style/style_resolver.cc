@@ -217,24 +217,10 @@ void StyleResolver::ApplyDeclaration(const css::CSSApplyContext& context,
     value = variable_resolver_.ResolveVariable(*style.variables(), id, reference->value);
   }
 
-  switch (value->kind()) {
-    case CSSValue::Kind::kInitial:
-      property.ApplyInitial(context, style);
-      break;
-    case CSSValue::Kind::kUnset:
-      if (!parent || !property.IsInherited()) property.ApplyInitial(context, style);
-      break;
-    case CSSValue::Kind::kInherit:
-      if (!parent) {
-        property.ApplyInitial(context, style);
-      } else if (!property.IsInherited()) {
-        style.notes().inherits_explicitly = true;
-        property.ApplyInherit(context, style, *parent);
-      }
-      break;
-    default:
-      property.ApplyValue(context, style, *value);
+  if (value->kind() == CSSValue::Kind::kInherit && parent && !property.IsInherited()) {
+    style.notes().inherits_explicitly = true;
   }
+  property.Apply(context, style, parent, *value);
 }
 
 // --- Inheritance alone ---

@@ -24,10 +24,6 @@ class StyleSink {
   // Where the document is shown; null if it isn't.
   virtual const WindowRef* window() const { return nullptr; }
 
-  // Around each style pass.
-  virtual void BeginPass() {}
-  virtual void EndPass() {}
-
   // `old_style` is null for a node's first style; `changed` is what has to be applied again. Also
   // called without changes when one of the styles has animations or transitions.
   virtual void StyleChanged(ShadowNode& /*node*/, const ComputedStyle* /*old_style*/,

@@ -20,7 +20,7 @@ void DraggableSheet::OnSizeUpdateEvent(Peer sheet, double pixels, double size) {
   WorkletEvents* const events = window ? window->worklet_events() : nullptr;
   if (!events) return;
   events->DispatchDraggableSheetOnScrollEvent(pixels, size,
-                                              "onsizeupdate-" + std::to_string(sheet->view_tag()));
+                                              worklet_keys::kOnSizeUpdate.Of(sheet->view_tag()));
 }
 
 }  // namespace tarnwell

@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "tarnwell/base/delete_on.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/widgets/widget_manager.h"
@@ -19,13 +20,7 @@ Widget::~Widget() {
 }
 
 void Widget::Release() const {
-  if (!DropRef()) return;
-  if (context_->task_runners.ui->RunsTasksOnCurrentThread()) {
-    delete this;
-    return;
-  }
-  // Owned by the task, so that it also goes if the thread has ended.
-  context_->task_runners.ui->PostTask([owner = std::shared_ptr<const Widget>(this)] {});
+  if (DropRef()) base::DeleteOn(context_->task_runners.ui, this);
 }
 
 const ComputedStyle& Widget::style() const {

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "tarnwell/base/delete_on.h"
 #include "tarnwell/css/css_property.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/runtime/script_events.h"
@@ -61,10 +62,7 @@ CSSAnimationController::CSSAnimationController(base::WeakPtr<Runtime> runtime, W
 CSSAnimationController::~CSSAnimationController() = default;
 
 void CSSAnimationController::Release() const {
-  if (!DropRef()) return;
-  const base::RefPtr<base::TaskRunner> ui =
-      runners_.ui;  // This one may be gone before the call returns.
-  base::TaskRunner::RunNowOrPostTask(ui, [this] { delete this; });
+  if (DropRef()) base::DeleteOn(runners_.ui, this);
 }
 
 void CSSAnimationController::AddAnimation(base::RefPtr<const StyleShadowNode> node) {

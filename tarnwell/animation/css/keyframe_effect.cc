@@ -17,18 +17,10 @@ void Declare(const CSSStyleDeclaration& declaration, const css::CSSApplyContext&
              Keyframe& keyframe) {
   for (const CSSPropertyValue& declared : declaration.values()) {
     const CSSPropertyID id = declared.name.id;
-    if (kNotInKeyframes.Has(id)) continue;
-    const css::CSSProperty& property = css::GetProperty(id);
-    switch (declared.value->kind()) {
-      case CSSValue::Kind::kUnset:
-      case CSSValue::Kind::kInherit:
-        continue;  // The element's own value.
-      case CSSValue::Kind::kInitial:
-        property.ApplyInitial(context, *keyframe.style);
-        break;
-      default:
-        property.ApplyValue(context, *keyframe.style, *declared.value);
-    }
+    const CSSValue::Kind kind = declared.value->kind();
+    const bool is_own_value = kind == CSSValue::Kind::kUnset || kind == CSSValue::Kind::kInherit;
+    if (kNotInKeyframes.Has(id) || is_own_value) continue;
+    css::GetProperty(id).Apply(context, *keyframe.style, nullptr, *declared.value);
     keyframe.properties.Add(id);
   }
 }

@@ -33,21 +33,6 @@ css::CSSApplyContext ContextIn(const Window& window, const WidgetContext& docume
   return context;
 }
 
-void Apply(const css::CSSApplyContext& context, const ComputedStyle* parent, ComputedStyle& style,
-           const CSSPropertyValue& declared) {
-  const css::CSSProperty& property = css::GetProperty(declared.name.id);
-  const CSSValue::Kind kind = declared.value->kind();
-  const bool is_unset = kind == CSSValue::Kind::kUnset;
-  const bool inherits = kind == CSSValue::Kind::kInherit || (is_unset && property.IsInherited());
-  if (inherits && parent) {
-    property.ApplyInherit(context, style, *parent);
-  } else if (inherits || is_unset || kind == CSSValue::Kind::kInitial) {
-    property.ApplyInitial(context, style);
-  } else {
-    property.ApplyValue(context, style, *declared.value);
-  }
-}
-
 }  // namespace
 
 std::optional<SyncStyleCommand> UpdateNodeStyle(WidgetManager& chain, const std::string& text) {
@@ -67,7 +52,7 @@ std::optional<SyncStyleCommand> UpdateNodeStyle(WidgetManager& chain, const std:
       // Variables are the document's.
       if (id == CSSPropertyID::kVariable || declared.value->As<CSSVariableReference>()) continue;
       if ((id == CSSPropertyID::kFontSize) != font_size_first) continue;
-      Apply(context, parent, *style, declared);
+      css::GetProperty(id).Apply(context, *style, parent, *declared.value);
       written.Add(id);
     }
     context.font_size = style->inherited().font_size.GetValue();

@@ -18,7 +18,7 @@ void KeyboardAnimationController::AttachBeginFrame(std::shared_ptr<Animator> ani
 
 void KeyboardAnimationController::Move(int32_t status, double begin, double end, int32_t duration) {
   if (running_) begin = running_->height();
-  waiting_ = Movement{.event = "onKeyboardStatusChange-" + std::to_string(status),
+  waiting_ = Movement{.event = worklet_keys::kOnKeyboardStatusChange.Of(status),
                       .begin = begin,
                       .delta = end - begin,
                       .duration = duration};

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "tarnwell/base/count_down_latch.h"
+#include "tarnwell/base/delete_on.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/paths.h"
 #include "tarnwell/base/thread.h"
@@ -68,12 +69,30 @@ TEST(TaskRunner, KnowsItsThread) {
   EXPECT_EQ(order, "123");
 }
 
+// Writes down where it ends.
+struct DiesOn {
+  explicit DiesOn(std::thread::id* thread) : thread(thread) {}
+  ~DiesOn() { *thread = std::this_thread::get_id(); }
+  std::thread::id* thread;
+};
+
+TEST(TaskRunner, ObjectsEndOnTheirThreadOrWithIt) {
+  Thread thread("test");
+  const RefPtr<TaskRunner> runner = thread.GetRunner();
+  std::thread::id loop_thread, first, second, late;
+  DeleteOn(runner, new DiesOn(&first));
+  runner->PostTask([&] {
+    loop_thread = std::this_thread::get_id();
+    DeleteOn(runner, new DiesOn(&second));
+    EXPECT_EQ(second, loop_thread);
+  });
+  thread.Join();
+  EXPECT_EQ(first, loop_thread);
+  DeleteOn(runner, new DiesOn(&late));
+  EXPECT_EQ(late, std::this_thread::get_id());
+}
+
 TEST(Thread, JoinRunsWhatIsDueAndDropsTheRest) {
-  struct DiesOn {
-    explicit DiesOn(std::thread::id* thread) : thread(thread) {}
-    ~DiesOn() { *thread = std::this_thread::get_id(); }
-    std::thread::id* thread;
-  };
   std::thread::id loop_thread, dropped_on;
   std::atomic<int> ran = 0;
   Thread thread("test");

@@ -94,10 +94,10 @@ TEST(ComputedStyleTest, SomeChangesBringOthers) {
   different->SetBorderTopStyle(EBorderStyle::kSolid);
   different->SetBorderTopLeftRadius({Length::Fixed(1), Length::Fixed(1)});
   different->SetMaskImage({"a", {}});
+  const base::RefPtr<ComputedStyle> clipping = NewStyle();
+  clipping->SetOverflow(OverflowType::kHidden);
   for (const Case& test : kCases) {
-    const base::RefPtr<ComputedStyle> style = initial.Clone();
-    if (test.clips) style->SetOverflow(OverflowType::kHidden);
-    style->ClearChanged();
+    const base::RefPtr<ComputedStyle> style = (test.clips ? *clipping : initial).Clone();
     test.changed.ForEach([&](CSSPropertyID id) { style->SubsumeProperty(*different, id); });
     style->SetDeclared(declared);
     style->AdjustStyle();

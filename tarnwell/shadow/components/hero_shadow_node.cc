@@ -1,5 +1,6 @@
 #include <string>
 
+#include "tarnwell/runtime/worklet_events.h"
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
@@ -31,7 +32,7 @@ class HeroShadowNode final : public ElementNode<Hero> {
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     for (const auto& [name, value] : attributes) {
       if (name == "onFrame" && value.As<std::string>()) {
-        props_.frame_event_key = "onFrame-" + std::to_string(view_tag());
+        props_.frame_event_key = worklet_keys::kOnFrame.Of(view_tag());
       }
     }
     ElementNode::HandleSetAttributes(attributes);

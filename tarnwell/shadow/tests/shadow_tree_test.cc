@@ -58,35 +58,35 @@ class ShadowTreeTest : public testing::Test, public StyleSink {
     return node.style_data.computed->box().width.GetValue();
   }
 
-  void BeginPass() override { ++passes; }
-  void EndPass() override {
-    if (on_end_pass) std::exchange(on_end_pass, nullptr)();
+  void EndUpdate() override {
+    ++updates;
+    if (on_update) std::exchange(on_update, nullptr)();
   }
 
   std::shared_ptr<Scheduler> scheduler;
   base::RefPtr<ShadowTree> tree;
   base::RefPtr<ShadowNode> page;
-  int passes = 0;
-  std::function<void()> on_end_pass;
+  int updates = 0;
+  std::function<void()> on_update;
 };
 
 TEST_F(ShadowTreeTest, ManyChangesMakeOneUpdate) {
   Start();
-  passes = 0;
+  updates = 0;
   for (int i = 0; i < 10; ++i) page->AppendChild(*Create());
   SetStyle(*page->first_child(), "width:5px");
-  EXPECT_EQ(passes, 0);
+  EXPECT_EQ(updates, 0);
   RunTasks();
-  EXPECT_EQ(passes, 1);
+  EXPECT_EQ(updates, 1);
   EXPECT_EQ(WidthOf(*page->first_child()), 5);
   RunTasks();
-  EXPECT_EQ(passes, 1);
+  EXPECT_EQ(updates, 1);
 }
 
 // In the same cycle it is too late for them.
 TEST_F(ShadowTreeTest, ChangesDuringAnUpdateMakeTheNextOne) {
   Start();
-  on_end_pass = [&] { SetStyle(*page, "width:2px"); };
+  on_update = [&] { SetStyle(*page, "width:2px"); };
   SetStyle(*page, "width:1px");
   RunTasks();
   RunTasks();
@@ -101,35 +101,35 @@ TEST_F(ShadowTreeTest, ChangesDuringAnUpdateMakeTheNextOne) {
 TEST_F(ShadowTreeTest, TasksForTheEndOfAnUpdateMayAddOthers) {
   Start();
   std::string order;
-  on_end_pass = [&] { order += "pass "; };
+  on_update = [&] { order += "update "; };
   tree->AddRenderCompletionTask([&] {
     order += "1 ";
     tree->AddRenderCompletionTask([&] { order += "2"; });
   });
   SetStyle(*page, "width:1px");
   RunTasks();
-  EXPECT_EQ(order, "pass 1 2");
+  EXPECT_EQ(order, "update 1 2");
 }
 
 TEST_F(ShadowTreeTest, UITasksRunInOrderAfterTheUpdate) {
   Start();
   std::string order;
-  on_end_pass = [&] {
-    order += "pass ";
+  on_update = [&] {
+    order += "update ";
     scheduler->PostUITask([&] { order += "2 "; });
   };
   scheduler->PostUITask([&] { order += "1 "; });
   SetStyle(*page, "width:1px");
   EXPECT_EQ(order, "");
   RunTasks();
-  EXPECT_EQ(order, "pass 1 2 ");
+  EXPECT_EQ(order, "update 1 2 ");
 
   // What is left when everything goes still arrives.
   tree->SetRoot(nullptr, nullptr, false);
   scheduler->PostUITask([&] { order += "3"; });
   tree = nullptr;
   scheduler = nullptr;
-  EXPECT_EQ(order, "pass 1 2 3");
+  EXPECT_EQ(order, "update 1 2 3");
   RunTasks();
 }
 
