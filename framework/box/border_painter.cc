@@ -10,7 +10,7 @@ namespace framework {
 
 namespace {
 
-enum BorderStyle : uint8_t { kNone, kSolid, kDashed, kDotted };
+using enum tarnwell::EBorderStyle;
 
 struct Side {
   const BorderLine& line;

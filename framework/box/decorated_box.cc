@@ -4,13 +4,12 @@
 
 #include "framework/box/border_painter.h"
 #include "framework/render/painter.h"
+#include "framework/render/rects.h"
 #include "framework/window.h"
 
 namespace framework {
 
 namespace {
-
-constexpr uint8_t kImageOnTop = 0;  // of the gradient
 
 // Beyond the reach of any blur.
 float ReachOf(const BoxShadow& shadow) {
@@ -71,11 +70,6 @@ ui::RRect HoleOfShadows(const ui::RRect& box, const BoxDecoration& decoration,
                         const ui::RRect& shape_of_color, double pixel_ratio) {
   if (HidesEdge(decoration.border, box)) return shape_of_color;
   return decoration.background.alpha() == 255 ? Inset(box, AllAround(1 / pixel_ratio)) : box;
-}
-
-NativeRect ToNative(const ui::Rect& rect) {
-  return {
-      rect.left, rect.top, rect.right, rect.bottom, rect.right - rect.left, rect.bottom - rect.top};
 }
 
 }  // namespace
@@ -139,14 +133,16 @@ void RenderDecoratedBox::Paint(Painter& painter) {
   if (!decoration_.has_mask_image || !handlers_.paint_mask) return;
   const auto paint_mask = [this, shows](ui::Ref<ui::Canvas> canvas, Size size) {
     vm::CallHandler(handlers_.paint_mask, peer_, vm::HandleOf(canvas.value()),
-                    ToNative({0, 0, size.width, size.height}), !shows);
+                    ToNative(Rect{0, 0, size.width, size.height}), !shows);
   };
   painter.Draw(*this, paint_mask, /*also_hidden=*/true);
 }
 
 // Most boxes are there for their place alone.
 bool RenderDecoratedBox::DrawsNothing() const {
-  const auto is_unseen = [](const BorderLine& line) { return line.style == 0 || !line.width; };
+  const auto is_unseen = [](const BorderLine& line) {
+    return line.style == EBorderStyle::kNone || !line.width;
+  };
   const Border& border = decoration_.border;
   return !decoration_.background.alpha() && !gradient_ && shadows_.empty() && !may_have_image_ &&
          is_unseen(border.left) && is_unseen(border.top) && is_unseen(border.right) &&
@@ -175,14 +171,14 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
       ui::Canvas_drawRect(canvas, RectOf(shape_of_color), fill);
     }
   }
-  if (decoration_.layer_mode != kImageOnTop) PaintImage(canvas, padding_box, clip);
+  if (decoration_.top_layer != TopLayer::kImage) PaintImage(canvas, padding_box, clip);
   if (gradient_) {
     ui::Canvas_save(canvas);
     if (is_round) ui::Canvas_clipPath(canvas, Outline(clip), true);
     gradient_->Paint(canvas, RectOf(padding_box));
     ui::Canvas_restore(canvas);
   }
-  if (decoration_.layer_mode == kImageOnTop) PaintImage(canvas, padding_box, clip);
+  if (decoration_.top_layer == TopLayer::kImage) PaintImage(canvas, padding_box, clip);
   // Through the border one would see where they go on under it.
   const ui::RRect& clip_of_shadows = HidesEdge(decoration_.border, box) ? clip : padding_box;
   for (const BoxShadow* shadow : shadows_) {
@@ -230,8 +226,8 @@ void RenderDecoratedBox::SetShadows(const ListOf<BoxShadow>& shadows) {
   shadows_ = shadows;
   MarkNeedsPaint();
 }
-void RenderDecoratedBox::SetLayerMode(uint8_t mode) {
-  decoration_.layer_mode = mode;
+void RenderDecoratedBox::SetTopLayer(TopLayer layer) {
+  decoration_.top_layer = layer;
   MarkNeedsPaint();
 }
 void RenderDecoratedBox::SetGradient(const Gradient* gradient) {
@@ -268,7 +264,7 @@ void DeclareDecoratedBox(Slots& slots) {
   slots.On<Slot::kUpdateBackgroundColor, &RenderDecoratedBox::SetColor>();
   slots.On<Slot::kUpdateBorderRadius, &RenderDecoratedBox::SetRadius>();
   slots.On<Slot::kUpdateBoxShadows, &RenderDecoratedBox::SetShadows>();
-  slots.On<Slot::kUpdateBackgroundImageLayerMode, &RenderDecoratedBox::SetLayerMode>();
+  slots.On<Slot::kUpdateBackgroundImageLayerMode, &RenderDecoratedBox::SetTopLayer>();
   slots.On<Slot::kUpdateBackgroundGradient,
            [](RenderDecoratedBox& box, Gradient& gradient) { box.SetGradient(&gradient); }>();
   slots.On<Slot::kMarkRenderObjectNeedsPaint, [](RenderObject& object) {

@@ -41,7 +41,7 @@ class RenderDecoratedBox final : public RenderObject {
   void SetBorder(const Border& border);
   void SetRadius(Corner corner, Amount x, Amount y);
   void SetShadows(const ListOf<BoxShadow>& shadows);
-  void SetLayerMode(uint8_t mode);
+  void SetTopLayer(TopLayer layer);
   void SetGradient(const Gradient* gradient);
   void SetHasMask(bool has_mask);
   void SetMaskReady(bool ready);

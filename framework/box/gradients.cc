@@ -111,12 +111,14 @@ class LinearGradient final : public Gradient {
       const double start = fraction * room + offset;
       return from_end ? room - start : start;
     };
-    const double left = place(layer_.horizontal_edge == kRight, layer_.horizontal_fraction,
-                              layer_.horizontal_offset, width - tile_width);
-    const double top = place(layer_.vertical_edge == kBottom, layer_.vertical_fraction,
+    const double left =
+        place(layer_.horizontal_edge == ImageEdge::kRight, layer_.horizontal_fraction,
+              layer_.horizontal_offset, width - tile_width);
+    const double top = place(layer_.vertical_edge == ImageEdge::kBottom, layer_.vertical_fraction,
                              layer_.vertical_offset, height - tile_height);
-    const bool repeats_across = layer_.repeat_mode == 0 || layer_.repeat_mode == 1;
-    const bool repeats_down = layer_.repeat_mode == 0 || layer_.repeat_mode == 2;
+    const bool repeats_both = layer_.repeat_mode == ImageRepeat::kRepeat;
+    const bool repeats_across = repeats_both || layer_.repeat_mode == ImageRepeat::kRepeatX;
+    const bool repeats_down = repeats_both || layer_.repeat_mode == ImageRepeat::kRepeatY;
     const Tiles across(box.left, box.right, box.left + left, tile_width, repeats_across);
     const Tiles down(box.top, box.bottom, box.top + top, tile_height, repeats_down);
     if (across.IsEmpty() || down.IsEmpty()) return;
@@ -129,8 +131,6 @@ class LinearGradient final : public Gradient {
   }
 
  private:
-  static constexpr uint8_t kRight = 3, kBottom = 4;
-
   // One direction: the part of the box that is filled, and a tile that begins at or before it.
   struct Tiles {
     double start, end;
@@ -235,8 +235,8 @@ class CentralGradient : public Gradient {
 
 class RadialGradient final : public CentralGradient {
  public:
-  RadialGradient(Colors colors, Floats stops, Amount x, Amount y, uint8_t size_mode, double radius)
-      : CentralGradient(colors, stops, x, y), size_mode_(size_mode), radius_(radius) {}
+  RadialGradient(Colors colors, Floats stops, Amount x, Amount y, GradientSize size, double radius)
+      : CentralGradient(colors, stops, x, y), size_(size), radius_(radius) {}
 
   void Paint(ui::Ref<ui::Canvas> canvas, const ui::Rect& box) const override {
     const ui::Point center = Center(box);
@@ -251,25 +251,24 @@ class RadialGradient final : public CentralGradient {
 
  private:
   double Radius(const ui::Rect& box, ui::Point center) const {
-    enum { kFarthestCorner, kClosestSide, kClosestCorner, kFarthestSide, kGiven };
-    if (size_mode_ == kGiven) return radius_;
+    if (size_ == GradientSize::kRadius) return radius_;
     const double left = std::abs(center.x - box.left), right = std::abs(box.right - center.x);
     const double top = std::abs(center.y - box.top), bottom = std::abs(box.bottom - center.y);
     const double near_x = std::min(left, right), far_x = std::max(left, right);
     const double near_y = std::min(top, bottom), far_y = std::max(top, bottom);
-    switch (size_mode_) {
-      case kClosestSide:
+    switch (size_) {
+      case GradientSize::kClosestSide:
         return std::min(near_x, near_y);
-      case kFarthestSide:
+      case GradientSize::kFarthestSide:
         return std::max(far_x, far_y);
-      case kClosestCorner:
+      case GradientSize::kClosestCorner:
         return std::hypot(near_x, near_y);
       default:
         return std::hypot(far_x, far_y);
     }
   }
 
-  const uint8_t size_mode_;
+  const GradientSize size_;
   const double radius_;
 };
 
@@ -304,8 +303,8 @@ void DeclareGradients(Slots& slots) {
              return std::make_unique<LinearGradient>(colors, stops, layer, angle);
            }>();
   slots.On<Slot::kCreateRadialGradient,
-           [](Colors colors, Floats stops, Amount x, Amount y, uint8_t size_mode, double radius) {
-             return std::make_unique<RadialGradient>(colors, stops, x, y, size_mode, radius);
+           [](Colors colors, Floats stops, Amount x, Amount y, GradientSize size, double radius) {
+             return std::make_unique<RadialGradient>(colors, stops, x, y, size, radius);
            }>();
   slots.On<Slot::kCreateConicGradient,
            [](Colors colors, Floats stops, Amount x, Amount y, double start_angle) {

@@ -1,4 +1,5 @@
 #include "framework/render/painter.h"
+#include "framework/render/rects.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -20,7 +21,7 @@ class RenderImage final : public RenderObject {
     if (!handlers_.paint) return;
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {
       vm::CallHandler(handlers_.paint, peer_, vm::HandleOf(canvas.value()),
-                      NativeRect{0, 0, size.width, size.height, size.width, size.height});
+                      ToNative(Rect{0, 0, size.width, size.height}));
     });
   }
 

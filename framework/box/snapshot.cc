@@ -35,15 +35,11 @@ class RenderSnapshot final : public RenderObject {
     const auto image = ui::Make<ui::Image>();
     ui::Scene_toImageSync(content, width, height, image);
 
-    const auto recorder = ui::Make<ui::PictureRecorder>();
-    ui::PictureRecorder_Create(recorder);
-    const auto canvas = ui::Make<ui::Canvas>();
-    ui::Canvas_Create(canvas, recorder, {0, 0, box.width, box.height});
-    ui::Canvas_drawImageRect(canvas, image, {0, 0, double(width), double(height)},
-                             {0, 0, box.width, box.height}, {}, engine::ImageQuality::kLinear);
-    const auto picture = ui::Make<ui::Picture>();
-    ui::PictureRecorder_endRecording(recorder, picture);
-    ui::SceneBuilder_addPicture(scene, {0, 0}, picture);
+    const auto draw = [&](ui::Ref<ui::Canvas> canvas, Size size) {
+      ui::Canvas_drawImageRect(canvas, image, {0, 0, double(width), double(height)},
+                               {0, 0, size.width, size.height}, {}, engine::ImageQuality::kLinear);
+    };
+    Painter::DrawOnce(scene, draw, box);
   }
 
   void SetMode(bool as_picture) {

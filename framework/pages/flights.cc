@@ -6,16 +6,13 @@
 #include <utility>
 
 #include "framework/render/painter.h"
+#include "framework/render/rects.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"
 
 namespace framework {
 
 namespace {
-
-NativeRect ToNative(const Rect& box) {
-  return {box.x, box.y, box.x + box.width, box.y + box.height, box.width, box.height};
-}
 
 // Those with a size that are seen when their page is at rest, the first of each tag.
 std::vector<std::pair<RenderHero*, Rect>> HeroesIn(Page& page) {
@@ -214,8 +211,7 @@ void Flights::AddInFront(ui::Ref<ui::SceneBuilder> scene) const {
     matrix.Translate3d(box.x + (box.width - own.width * scale) / 2,
                        box.y + (box.height - own.height * scale) / 2, 0);
     matrix.Scale3d(scale, scale, 1);
-    ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(),
-                                  {box.x, box.y, box.x + box.width, box.y + box.height}, true);
+    ui::SceneBuilder_pushClipRect(scene, ui::Make<ui::EngineLayer>(), EdgesOf(box), true);
     ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
     Painter::AddLayer(scene, engine::Rect::Largest(), *content, content->place());
     ui::SceneBuilder_pop(scene);
@@ -289,15 +285,11 @@ void Flights::AddCard(ui::Ref<ui::SceneBuilder> scene) const {
       engine::RRect::FromRadius({left, top, left + width, top + height},
                                 between(props.closed_border_radius, props.open_border_radius));
 
-  const auto recorder = ui::Make<ui::PictureRecorder>();
-  ui::PictureRecorder_Create(recorder);
-  const auto canvas = ui::Make<ui::Canvas>();
-  ui::Canvas_Create(canvas, recorder, {-1e4, -1e4, 1e4, 1e4});
-  DrawCard(canvas, card, between(props.closed_elevation, props.open_elevation),
-           ColorAt(props, progress));
-  const auto picture = ui::Make<ui::Picture>();
-  ui::PictureRecorder_endRecording(recorder, picture);
-  ui::SceneBuilder_addPicture(scene, {0, 0}, picture);
+  const auto draw = [&](ui::Ref<ui::Canvas> canvas, Size) {
+    DrawCard(canvas, card, between(props.closed_elevation, props.open_elevation),
+             ColorAt(props, card_->progress));
+  };
+  Painter::DrawOnce(scene, draw, size());
 
   ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(), card, true);
   const auto add = [&](RenderObject& content, float own_width, double opacity) {

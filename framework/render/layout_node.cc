@@ -9,6 +9,7 @@
 #include "framework/pages/page_stack.h"
 #include "framework/render/mapping.h"
 #include "framework/render/painter.h"
+#include "framework/render/rects.h"
 #include "framework/scroll/scroll_view.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
@@ -261,8 +262,7 @@ NativeRect RenderLayoutNode::BoundingClientRect() {
   for (const RenderObject* object = this; object; object = object->parent()) {
     if (object->IsGone() && !dynamic_cast<const Page*>(object)) return {};
   }
-  const Rect box = InWindow({0, 0, size().width, size().height});
-  return {box.x, box.y, box.x + box.width, box.y + box.height, box.width, box.height};
+  return ToNative(InWindow({0, 0, size().width, size().height}));
 }
 
 void RenderLayoutNode::LayoutFinishedPending() {

@@ -271,13 +271,6 @@ void DeclarePickerColumn(Slots& slots) {
   slots.On<Slot::kUpdatePickerColumnIndicatorHeight, &Column::SetHeight>();
   slots.On<Slot::kUpdatePickerColumnIndicatorBorder, &Column::SetBorder>();
   slots.On<Slot::kUpdatePickerColumnIndicatorBackgroundColor, &Column::SetBackground>();
-  slots.On<Slot::kPickerViewColumnAppendChild,
-           [](Column& column, RenderObject& row) { column.Insert(row, nullptr); }>();
-  slots.On<Slot::kPickerViewColumnInsertChild,
-           [](Column& column, RenderObject& row, RenderObject& before) {
-             column.Insert(row, &before);
-           }>();
-  slots.On<Slot::kPickerViewColumnRemoveChild, &RenderObject::Remove>();
   slots.On<Slot::kPickerViewColumnUpdateChildren, &Column::SetRows>();
 }
 

@@ -7,7 +7,6 @@ namespace framework {
 
 namespace {
 
-constexpr uint8_t kWhiteDots = 1, kNoDots = 2;
 constexpr float kDotRadius = 3, kDotDistance = 14;
 constexpr uint32_t kDim = 0x33000000, kLit = 0x99000000;
 
@@ -147,8 +146,8 @@ void Refresher::Draw(ui::Ref<ui::Canvas> canvas, Size view, bool has_header, int
     ui::Canvas_drawRect(canvas, {0, -view.height, view.width, 0},
                         {.color = props_.refresher_background.argb()});
   }
-  if (has_header || props_.refresher_default_style == kNoDots) return;
-  const uint32_t shade = props_.refresher_default_style == kWhiteDots ? 0xFFFFFF : 0;
+  if (has_header || props_.refresher_default_style == RefresherDots::kNone) return;
+  const uint32_t shade = props_.refresher_default_style == RefresherDots::kWhite ? 0xFFFFFF : 0;
   for (int dot = 0; dot < 3; ++dot) {
     const double x = view.width / 2 + kDotDistance * static_cast<float>(dot - 1);
     ui::Canvas_drawCircle(canvas, {x, -props_.refresher_threshold / 2}, kDotRadius,

@@ -105,7 +105,7 @@ void ScrollTarget::ReachRow() {
       content_.IsHorizontal() ? wanted.row->size().width : wanted.row->size().height;
   const double view = axis.view(), now = axis.offset(), extent = content_.props.cache_extent;
   const ScrollIntoViewOptions& options = wanted.options;
-  enum : uint8_t { kEnd = 1, kCenter, kStart, kNearest };
+  using enum RowAlignment;
   const double at_end = start + length - view;
   double target = start;
   if (options.alignment == kEnd) target = at_end;

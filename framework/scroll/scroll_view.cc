@@ -17,8 +17,6 @@ namespace framework {
 
 namespace {
 
-constexpr uint8_t kNested = 4;      // the type that has two parts
-constexpr uint8_t kFirstOnTop = 1;  // a paint order
 constexpr float kMinDrag = 18;
 constexpr float kMostReach = 5000;
 constexpr int kLayoutRounds = 5;
@@ -123,18 +121,19 @@ void RenderScrollView::LayOutRows(bool only_places) {
   const std::function ask_for_length = [&](int32_t first, int32_t last) {
     return vm::CallHandler(handlers_.compute_content_size, peer_, first, last) - before - behind;
   };
-  const VisiblePart part{.length = horizontal ? size().width : size().height,
-                         .before = reach,
-                         .behind = reach + prelayout_,
-                         .across = std::max(across, 0.f),
-                         .horizontal = horizontal,
-                         .only_places = only_places,
-                         .reversed = props_.reverse,
-                         .first_on_top = props_.paint_order == kFirstOnTop,
-                         .sticky = &sticky_,
-                         .whole_length = props_.type == kList && handlers_.compute_content_size
-                                             ? &ask_for_length
-                                             : nullptr};
+  const VisiblePart part{
+      .length = horizontal ? size().width : size().height,
+      .before = reach,
+      .behind = reach + prelayout_,
+      .across = std::max(across, 0.f),
+      .horizontal = horizontal,
+      .only_places = only_places,
+      .reversed = props_.reverse,
+      .first_on_top = props_.paint_order == PaintOrder::kFirstOnTop,
+      .sticky = &sticky_,
+      .whole_length = props_.type == ScrollViewType::kList && handlers_.compute_content_size
+                          ? &ask_for_length
+                          : nullptr};
   sticky_.clear();
   float length = before, least = 0;
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
@@ -199,7 +198,7 @@ void RenderScrollView::UpdateChildren(Children children) {
 }
 
 void RenderScrollView::RefreshLateChildren() {
-  if (props_.type == kList && first_row()) return RefreshLateList(*first_row());
+  if (props_.type == ScrollViewType::kList && first_row()) return RefreshLateList(*first_row());
   late_changed_ = true;
   MarkNeedsLayout();
 }
@@ -231,7 +230,7 @@ Children RenderScrollView::FromBackToFront() const {
   for (RenderObject* row = first_row(); row; row = row->next_sibling()) {
     if (!dynamic_cast<RenderStickyHeader*>(row)) rows.push_back(row);
   }
-  if (props_.paint_order == kFirstOnTop) std::ranges::reverse(rows);
+  if (props_.paint_order == PaintOrder::kFirstOnTop) std::ranges::reverse(rows);
   if (content_.header && content_.header->parent() == this)
     rows.insert(rows.begin(), content_.header);
   return rows;
@@ -495,7 +494,9 @@ bool RenderScrollView::Wheel(Point way) {
 // ---- Together with the container around it --------------------------------------------------
 
 ScrollPartner* RenderScrollView::scroll_partner(AssociativeContainer kind) {
-  return kind == AssociativeContainer::kNestedScrollView && props_.type == kNested ? this : nullptr;
+  return kind == AssociativeContainer::kNestedScrollView && props_.type == ScrollViewType::kNested
+             ? this
+             : nullptr;
 }
 
 bool RenderScrollView::CanMove(double way) const {
@@ -575,7 +576,7 @@ void RenderScrollView::SetReverse(bool reverse) {
   MarkNeedsLayout();
   MarkNeedsPaint();
 }
-void RenderScrollView::SetPaintOrder(uint8_t order) {
+void RenderScrollView::SetPaintOrder(PaintOrder order) {
   props_.paint_order = order;
   MarkNeedsLayout();
   MarkContentChanged();

@@ -16,8 +16,6 @@ namespace framework {
 // above its start.
 class RenderScrollView final : public RenderObject, public DragTaker, public ScrollPartner {
  public:
-  static constexpr uint8_t kList = 2;  // the type whose rows are mounted late
-
   RenderScrollView(Peer peer, const ScrollViewProps& props, GestureRecognizers gestures,
                    const ScrollViewHandlers& handlers, RenderObject* refresher_header,
                    vm::Value children);
@@ -65,8 +63,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void SetMinDragDistance(double distance) { props_.min_drag_distance = distance; }
   void SetPadding(EdgeInsets padding);
   void SetReverse(bool reverse);
-  void SetPaintOrder(uint8_t order);
-  // Take effect in the next layout, so that rows of the same tick count.
+  void SetPaintOrder(PaintOrder order);
+  // The next layout moves the content, so that rows of the same tick count.
   void SetScrollTop(float top);
   void SetScrollLeft(float left);
   void ScrollTo(const ScrollToOptions& options);

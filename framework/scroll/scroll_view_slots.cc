@@ -53,7 +53,7 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kMountScrollView, [](Peer peer, const ScrollViewProps& props,
                                       GestureRecognizers gestures, RenderObject* refresher_header,
                                       const ScrollViewHandlers& handlers, vm::Value children) {
-    if (props.type == RenderScrollView::kList) {
+    if (props.type == ScrollViewType::kList) {
       const vm::Value list = NewLateList(peer, ScrollViewMountChild, children, {});
       return std::make_unique<RenderScrollView>(peer, props, gestures, handlers, refresher_header,
                                                 vm::NewList({list}));
@@ -64,9 +64,8 @@ void DeclareScrollView(Slots& slots) {
   slots.On<Slot::kScrollViewSetGestures, &RenderScrollView::SetGestures>();
   slots.On<Slot::kScrollViewSetPaintOrder, &RenderScrollView::SetPaintOrder>();
   slots.On<Slot::kScrollViewSetReverse, &RenderScrollView::SetReverse>();
-  slots.On<Slot::kScrollViewSetAssociativeContainer, [](RenderScrollView& view, uint8_t kind) {
-    view.props().associative_container = static_cast<AssociativeContainer>(kind);
-  }>();
+  DeclareProperty<Slot::kScrollViewSetAssociativeContainer,
+                  &ScrollViewProps::associative_container>(slots);
   slots.On<Slot::kScrollViewSetScrollX, &RenderScrollView::SetScrollX>();
   slots.On<Slot::kScrollViewSetScrollY, &RenderScrollView::SetScrollY>();
   slots.On<Slot::kScrollViewSetScrollEnabled, &RenderScrollView::SetEnabled>();

@@ -20,9 +20,6 @@ constexpr double kDefaultAlignment = -100;
 constexpr TimeDelta kLeastInterval = std::chrono::milliseconds(16);
 constexpr double kUsualDuration = 500;  // milliseconds, in which the spring has its own pace
 
-enum ScrollState : uint8_t { kBegins, kMoves, kRests };
-enum PageSource : uint8_t { kScript, kAutoplay, kFinger };
-
 TimeDelta Milliseconds(double count) {
   return std::chrono::duration_cast<TimeDelta>(
       std::chrono::duration<double, std::milli>(std::clamp(count, 0.0, 1e12)));
@@ -89,7 +86,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     has_drag_ = false;
     const double speed = Along(drag.velocity);
     const double aim = Glide{.from = offset_, .speed = speed}.End();
-    SpringTo(NearestPage(aim), speed, kFinger);
+    SpringTo(NearestPage(aim), speed, kTurnedByFinger);
   }
   void Touched() override {
     is_touched_ = true;
@@ -100,7 +97,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     if (delayed_page_) {
       TurnTo(*std::exchange(delayed_page_, {}));
     } else if (!IsMoving() && (offset_ != RestOf(page_) || IsHeldBack())) {
-      SpringTo(NearestPage(offset_), 0, kFinger);
+      SpringTo(NearestPage(offset_), 0, kTurnedByFinger);
     } else if (!IsMoving() && !turns_.IsSet()) {
       WaitForAutoplay();  // the finger has stopped a turn before it moved anything
     }
@@ -205,8 +202,10 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     return (page % count + count) % count;
   }
 
-  // 1 and 2, to the right and downwards, turn the order round.
-  bool IsReversed() const { return props_.axis_direction == 1 || props_.axis_direction == 2; }
+  bool IsReversed() const {
+    return props_.axis_direction == AxisDirection::kRight ||
+           props_.axis_direction == AxisDirection::kDown;
+  }
   // How far the row is pushed on by a way on the screen.
   double Along(Point way) const {
     const double along = props_.vertical ? way.y : way.x;
@@ -246,11 +245,11 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     offset_ = offset;
     if (props_.indicator_dots && NearestDot() != front) MarkNeedsPaint();
     MarkMoved();
-    const auto state = std::exchange(has_told_move_, true) ? kMoves : kBegins;
-    if (state == kBegins) turns_.Stop();
+    const auto state = std::exchange(has_told_move_, true) ? kSwiperMoves : kSwiperBegins;
+    if (state == kSwiperBegins) turns_.Stop();
     TellScroll(state);
   }
-  void TellScroll(ScrollState state) const {
+  void TellScroll(SwiperState state) const {
     if (handlers_.scroll) vm::CallHandler(handlers_.scroll, peer_, offset_ - RestOf(page_), state);
   }
 
@@ -288,7 +287,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     const int item = ItemOf(page);
     const int before = std::exchange(page_, item);
     // A script that has asked for a page without an item gets it when that comes.
-    if (source != kScript || wanted_page_ <= LastPage()) {
+    if (source != kTurnedByScript || wanted_page_ <= LastPage()) {
       const bool is_news = item != before || item != told_page_;
       told_page_ = wanted_page_ = item;
       if (is_news && handlers_.page_changed) {
@@ -297,7 +296,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
       }
     }
     if (std::exchange(has_told_move_, false) && handlers_.scroll) {
-      vm::CallHandler(handlers_.scroll, peer_, way, static_cast<uint8_t>(kRests));
+      vm::CallHandler(handlers_.scroll, peer_, way, static_cast<uint8_t>(kSwiperRests));
     }
     // The same place, without the rounds that have been made.
     offset_ = RestOf(page_);
@@ -317,7 +316,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
       const int shown = std::min(wanted_page_, LastPage());
       if (shown != wanted_page_) return ShowWantedPage();  // its item has yet to come
       MoveTo(RestOf(shown));
-      Rest(shown, kScript);
+      Rest(shown, kTurnedByScript);
     }
   }
   void TurnTo(int page) {
@@ -330,7 +329,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
       if (steps > count / 2) steps -= count;
       shown = now + steps;
     }
-    Turn(shown, kScript);
+    Turn(shown, kTurnedByScript);
   }
   // Without a word: the script knows what it has asked for.
   void ShowWantedPage() {
@@ -355,7 +354,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
       is_covered |= object->IsGone();
     }
     if (is_touched_ || is_covered) return WaitForAutoplay();
-    Turn(IsCircular() || page_ < LastPage() ? page_ + 1 : 0, kAutoplay);
+    Turn(IsCircular() || page_ < LastPage() ? page_ + 1 : 0, kTurnedByAutoplay);
   }
 
   // --- The marks of the pages ---
@@ -415,7 +414,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   Movement movement_;
   int target_page_ = 0;  // of it
-  PageSource source_ = kScript;
+  PageSource source_ = kTurnedByScript;
   bool has_told_move_ = false;
   Alarm turns_;
 };
@@ -428,7 +427,8 @@ void DeclareSwiper(Slots& slots) {
            }>();
   using Props = SwiperProps;
   slots.On<Slot::kSwiperSetGestures, &RenderSwiper::SetGestures>();
-  slots.On<Slot::kSwiperSetAxisDirection, &RenderSwiper::Set<&Props::axis_direction, uint8_t>>();
+  slots.On<Slot::kSwiperSetAxisDirection,
+           &RenderSwiper::Set<&Props::axis_direction, AxisDirection>>();
   slots.On<Slot::kSwiperSetDisplayMultipleItems,
            &RenderSwiper::Set<&Props::display_multiple_items, float>>();
   slots.On<Slot::kSwiperSetPreviousMargin, &RenderSwiper::Set<&Props::previous_margin, float>>();
@@ -443,12 +443,6 @@ void DeclareSwiper(Slots& slots) {
   slots.On<Slot::kSwiperSetAutoplay, &RenderSwiper::SetAutoplay>();
   slots.On<Slot::kSwiperSetScrollCallback, &RenderSwiper::SetScrollCallback>();
   slots.On<Slot::kSwiperSetPageChangedCallback, &RenderSwiper::SetPageChangedCallback>();
-  slots.On<Slot::kSwiperAppendChild,
-           [](RenderSwiper& swiper, RenderObject& child) { swiper.Insert(child, nullptr); }>();
-  slots.On<Slot::kSwiperInsertChild, [](RenderSwiper& swiper, RenderObject& child,
-                                        RenderObject& before) { swiper.Insert(child, &before); }>();
-  slots.On<Slot::kSwiperRemoveChild, &RenderObject::Remove>();
-  slots.On<Slot::kSwiperUpdateChildren, &RenderObject::SetChildren>();
 }
 
 }  // namespace framework

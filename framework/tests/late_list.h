@@ -15,7 +15,7 @@ class LateList : public Element {
 
   explicit LateList(Window& window, size_t count = 0, ScrollViewProps props = {})
       : Element(window) {
-    props.type = 2;
+    props.type = ScrollViewType::kList;
     props.scroll_y = true;
     props.min_drag_distance = 0;
     scroll_ = props;

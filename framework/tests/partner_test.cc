@@ -47,7 +47,7 @@ struct Nested {
       : list(window, {.scroll_y = true,
                       .associative_container = AssociativeContainer::kNestedScrollView,
                       .min_drag_distance = 0}),
-        view(window, {.type = 4, .scroll_y = true, .min_drag_distance = 0}) {
+        view(window, {.type = ScrollViewType::kNested, .scroll_y = true, .min_drag_distance = 0}) {
     list.AddRows(100);
     list.Mount();
     view.Add(Held(

@@ -82,7 +82,7 @@ TEST(PointerTest, WordsAreTouchedAsTheirSpan) {
     };
     const Dart_Handle inner = span(&second_span, "cd", window.List({}));
     return window.Call<Slot::kMountTextRenderObject>(
-        &leaf, TextProps{.direction = 1}, nullptr,
+        &leaf, TextProps{.direction = TextDirection::kLtr}, nullptr,
         window.List({span(&first_span, "ab", window.List({inner}))}));
   });
   root.Width(100).Height(100);

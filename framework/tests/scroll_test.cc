@@ -235,7 +235,7 @@ TEST_F(ScrollTest, TheRefresherLiesWhereReversedContentBegins) {
   constexpr uint32_t kRed = 0xFFFF0000;
   Scroller view(window_, {.reverse = true,
                           .refresher_enabled = true,
-                          .refresher_default_style = 2,
+                          .refresher_default_style = RefresherDots::kNone,
                           .refresher_background = Color(kRed)});
   Show(view.Rows(10, 50));
   window_.Call<Slot::kScrollViewSetRefresherTriggered>(view.content(), true);
@@ -353,7 +353,7 @@ TEST_F(ScrollTest, OneViewInAnother) {
 TEST_F(ScrollTest, ARowComesIntoView) {
   Scroller view(window_);
   Show(view.Rows(100, 50));
-  enum : uint8_t { kEnd = 1, kCenter, kStart, kNearest };
+  using enum RowAlignment;
   const struct {
     const char* what;
     double from;  // NaN: from where it is

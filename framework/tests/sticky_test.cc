@@ -76,9 +76,9 @@ TEST_F(StickyTest, PaddingsAndOffsetsCount) {
 }
 
 TEST_F(StickyTest, TheFirstRowMayLieOnTop) {
-  for (const uint8_t type : {0, 2}) {
+  for (const ScrollViewType type : {ScrollViewType::kDefault, ScrollViewType::kList}) {
     SCOPED_TRACE(int(type));
-    Scroller view(window, {.type = type, .scroll_y = true, .paint_order = 1});
+    Scroller view(window, {.type = type, .scroll_y = true, .paint_order = PaintOrder::kFirstOnTop});
     Element& first = view.Row(50, kRed);
     Element& second = view.Row(50, kBlue);
     TransformationMatrix upwards;
@@ -95,7 +95,7 @@ TEST_F(StickyTest, TheFirstRowMayLieOnTop) {
     };
     EXPECT_EQ(kRed, window.At(10, 40));
     EXPECT_EQ(&first, touched());
-    window.Call<Slot::kScrollViewSetPaintOrder>(view.view(), uint8_t{0});
+    window.Call<Slot::kScrollViewSetPaintOrder>(view.view(), PaintOrder::kLastOnTop);
     window.Settle();
     EXPECT_EQ(kBlue, window.At(10, 40));
     EXPECT_EQ(&second, touched());
@@ -104,7 +104,7 @@ TEST_F(StickyTest, TheFirstRowMayLieOnTop) {
 
 // The newest words of a talk lie at the bottom, and older ones above.
 TEST_F(StickyTest, TheFirstRowMayLieAtTheFarEnd) {
-  for (const uint8_t type : {0, 2}) {
+  for (const ScrollViewType type : {ScrollViewType::kDefault, ScrollViewType::kList}) {
     SCOPED_TRACE(int(type));
     Scroller view(window, {.type = type,
                            .scroll_y = true,
@@ -136,7 +136,7 @@ TEST_F(StickyTest, TheFirstRowMayLieAtTheFarEnd) {
     window.Point(ui::PointerPhase::kDown, 10, 380);
     window.Point(ui::PointerPhase::kUp, 10, 380);
     EXPECT_EQ(&second, window.touches.back().target);
-    if (type == 2) continue;
+    if (type == ScrollViewType::kList) continue;
     // Rows before those that one reads leave them where they are.
     rows.insert(rows.begin(), view.Row(80, kRed).object);
     window.Call<Slot::kScrollViewUpdateChildren>(view.view(), window.List(rows));

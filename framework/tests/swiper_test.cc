@@ -78,7 +78,9 @@ TEST(SwiperTest, PagesStandWhereMarginsAndEdgesPutThem) {
          props.current = 3;
        },
        {{3, 0}, {4, 100}}},
-      {"turned round", [](SwiperProps& props) { props.axis_direction = 1; }, {{0, 0}, {1, -200}}},
+      {"turned round",
+       [](SwiperProps& props) { props.axis_direction = AxisDirection::kRight; },
+       {{0, 0}, {1, -200}}},
   };
   for (const auto& row : kCases) {
     SCOPED_TRACE(row.what);

@@ -48,7 +48,7 @@ TEST_F(TextTest, IsAsLargeAsItsLines) {
   window.Call<Slot::kUpdateTextMaxLines>(text, 1);
   EXPECT_EQ(Measure(text, 50), (Size{50, 30}));
   window.Call<Slot::kUpdateTextSoftWrap>(text, false);
-  window.Call<Slot::kUpdateTextOverflow>(text, uint8_t{2});
+  window.Call<Slot::kUpdateTextOverflow>(text, TextOverflow::kEllipsis);
   EXPECT_EQ(Measure(text, 50).height, 30);
   EXPECT_GT(Measure(text, 50).width, 40);
 
@@ -76,8 +76,8 @@ TEST_F(TextTest, BoxesFlowWithTheWords) {
   Element box(window);
   box.Width(20).Height(30);
   box.Mount();
-  const Held widget_span(
-      window.Call<Slot::kMountWidgetSpanRenderObject>(uint8_t{0}, Dart_Handle(box.object)));
+  const Held widget_span(window.Call<Slot::kMountWidgetSpanRenderObject>(VerticalAlign::kBaseline,
+                                                                         Dart_Handle(box.object)));
   const Held before = Span("ab"), behind = Span("cd");
   const Held text = Text(Span("", {before, widget_span, behind}));
   EXPECT_EQ(Measure(text, INFINITY), (Size{60, 37}));
@@ -119,10 +119,10 @@ TEST_F(ShownText, ABoxStandsBetweenTheWords) {
   box.Width(30).Height(40).Color(0xFFFF0000);
   Show([&] {
     box.Mount();
-    const Held widget_span(
-        window.Call<Slot::kMountWidgetSpanRenderObject>(uint8_t{0}, Dart_Handle(box.object)));
+    const Held widget_span(window.Call<Slot::kMountWidgetSpanRenderObject>(
+        VerticalAlign::kBaseline, Dart_Handle(box.object)));
     const Held before = Span("a "), behind = Span(" b");
-    return Text(Span("", {before, widget_span, behind}), {.direction = 1});
+    return Text(Span("", {before, widget_span, behind}), {.direction = TextDirection::kLtr});
   });
   EXPECT_GE(Measure(text, 100).height, 40);
   // All stand on a line 40 points below the top.
@@ -140,7 +140,7 @@ TEST_F(ShownText, ALineUnderTwoPiecesHasNoSeam) {
   style.decoration_color = kBlack;
   Show([&] {
     const Held first = Span("\u00A0\u00A0\u00A0", {}, style), second = Span("\u00A0", {}, style);
-    return Text(Span("", {first, second}, style), {.direction = 1});
+    return Text(Span("", {first, second}, style), {.direction = TextDirection::kLtr});
   });
   const auto drawn = window.Draw();
   int line_height = 0;
@@ -152,16 +152,16 @@ TEST_F(ShownText, ALineUnderTwoPiecesHasNoSeam) {
 }
 
 TEST_F(ShownText, WhatDoesNotFitEndsInDots) {
-  const auto show = [&](uint8_t overflow) {
+  const auto show = [&](TextOverflow overflow) {
     Show([&] {
       return Text(Span("aaaaaaaaaa bbbbbbbbbb cccccccccc"),
-                  {.direction = 1, .overflow = overflow, .max_lines = 2});
+                  {.direction = TextDirection::kLtr, .overflow = overflow, .max_lines = 2});
     });
     EXPECT_TRUE(Has(9, 0));
     EXPECT_FALSE(Has(0, 2));
     return window.Draw();
   };
-  const auto cut = show(0), dots = show(2);
+  const auto cut = show(TextOverflow::kClip), dots = show(TextOverflow::kEllipsis);
   // Three dots, with white between them, at the end of the second line.
   int dot_count = 0;
   bool was_white = true;
@@ -183,7 +183,7 @@ TEST_F(ShownText, WaitsForItsFont) {
   late.font_families.insert(late.font_families.begin(), "A late font");
   Show([&] {
     const Held inner = Span("bb", {}, late);
-    return Text(Span("aa", {inner}), {.direction = 1});
+    return Text(Span("aa", {inner}), {.direction = TextDirection::kLtr});
   });
   EXPECT_TRUE(Has(0) && Has(2));
   const std::vector<std::string> sources{"late.woff2"};

@@ -15,8 +15,6 @@ namespace framework {
 
 namespace {
 
-enum Overflow : uint8_t { kClip, kFade, kEllipsis, kVisible };
-
 constexpr int kIntersect = 1;  // of clips
 constexpr float kUnbounded = std::numeric_limits<float>::infinity();
 
@@ -140,10 +138,10 @@ class RenderText::Builder {
       return;
     }
     using enum engine::PlaceholderAlignment;
-    const auto alignment = span.alignment == 3   ? kTop
-                           : span.alignment == 4 ? kBottom
-                           : span.alignment == 5 ? kMiddle
-                                                 : kAboveBaseline;
+    const auto alignment = span.alignment == VerticalAlign::kTop      ? kTop
+                           : span.alignment == VerticalAlign::kBottom ? kBottom
+                           : span.alignment == VerticalAlign::kMiddle ? kMiddle
+                                                                      : kAboveBaseline;
     AddInStyle([&] {
       ui::ParagraphBuilder_addPlaceholder(builder_, box->size.width, box->size.height, alignment,
                                           engine::TextBaseline::kAlphabetic, 0.0);
@@ -172,11 +170,11 @@ class RenderText::Builder {
   void Begin(ui::TextStyle style) {
     ui::ParagraphStyle paragraph{
         .align = static_cast<engine::TextAlign>(std::min<uint8_t>(props_.align, 5)),
-        .direction = props_.direction == 0 ? engine::TextDirection::kRightToLeft
-                                           : engine::TextDirection::kLeftToRight,
+        .direction = props_.direction == TextDirection::kRtl ? engine::TextDirection::kRightToLeft
+                                                             : engine::TextDirection::kLeftToRight,
         .soft_wrap = props_.soft_wrap,
         .max_lines = static_cast<uint32_t>(std::max(props_.max_lines, 0)),
-        .ellipsis = props_.overflow == kEllipsis ? u"…" : u"",
+        .ellipsis = props_.overflow == TextOverflow::kEllipsis ? u"…" : u"",
         .text = std::move(style)};
     if (root_) {
       // Smaller words don't make a line lower.
@@ -334,12 +332,14 @@ void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
     if (selection_) selection_->Paint(canvas, paragraph_, root()->style.color);
     ui::Paragraph_paint(paragraph(), canvas, {0, 0});
   };
-  if (props.overflow == kEllipsis || props.overflow == kVisible) return paint();
+  if (props.overflow == TextOverflow::kEllipsis || props.overflow == TextOverflow::kVisible) {
+    return paint();
+  }
   ui::Canvas_save(canvas);
   ui::Canvas_clipRect(canvas, {0, 0, size().width, size().height}, kIntersect, true);
-  const bool fades =
-      props.overflow == kFade && (ui::Paragraph_didExceedMaxLines(paragraph()) ||
-                                  ui::Paragraph_longestLine(paragraph()) > size().width + 0.5);
+  const bool fades = props.overflow == TextOverflow::kFade &&
+                     (ui::Paragraph_didExceedMaxLines(paragraph()) ||
+                      ui::Paragraph_longestLine(paragraph()) > size().width + 0.5);
   if (fades) ui::Canvas_saveLayerWithoutBounds(canvas, ui::Paint());
   paint();
   if (fades) {
@@ -356,7 +356,7 @@ void RenderText::FadeOut(ui::Ref<ui::Canvas> canvas) const {
   const Line& last = lines.back();
   // Its words may end long before the box does.
   const double width = size().width, fading = 2 * root()->style.font_size;
-  const bool to_left = props.direction == 0;
+  const bool to_left = props.direction == TextDirection::kRtl;
   const double end = to_left ? std::max(0.0, last.left) : std::min(width, last.left + last.width);
   const double start = to_left ? std::min(width, end + fading) : std::max(0.0, end - fading);
   const ui::Rect area{to_left ? 0 : start, last.Top(), to_left ? start : width, size().height};
@@ -438,8 +438,8 @@ void DeclareText(Slots& slots) {
   slots.On<Slot::kMountTextRenderObject, &RenderText::Mount>();
   slots.On<Slot::kNotifyTextChanged, [](RenderText& text, bool) { text.Changed(); }>();
   slots.On<Slot::kUpdateTextAlign, Set<&TextProps::align, uint8_t>>();
-  slots.On<Slot::kUpdateTextDirection, Set<&TextProps::direction, uint8_t>>();
-  slots.On<Slot::kUpdateTextOverflow, Set<&TextProps::overflow, uint8_t>>();
+  slots.On<Slot::kUpdateTextDirection, Set<&TextProps::direction, TextDirection>>();
+  slots.On<Slot::kUpdateTextOverflow, Set<&TextProps::overflow, TextOverflow>>();
   slots.On<Slot::kUpdateTextSoftWrap, Set<&TextProps::soft_wrap, bool>>();
   slots.On<Slot::kUpdateTextMaxLines, Set<&TextProps::max_lines, int32_t>>();
   slots.On<Slot::kMeasureTextRenderObject, &RenderText::Measure>();

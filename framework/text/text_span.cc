@@ -55,7 +55,8 @@ void RenderTextSpan::Visit(vm::Visitor& visitor) const {
   for (const TextShadow* shadow : shadows) visitor.Visit(shadow);
 }
 
-RenderWidgetSpan::RenderWidgetSpan(uint8_t alignment, RenderObject* child) : alignment(alignment) {
+RenderWidgetSpan::RenderWidgetSpan(VerticalAlign alignment, RenderObject* child)
+    : alignment(alignment) {
   AdoptChild(child);
 }
 
@@ -123,11 +124,11 @@ void DeclareTextSpan(Slots& slots) {
   slots.On<Slot::kUpdateTextSpanLetterSpacing, Set<&Style::letter_spacing, double>>();
   slots.On<Slot::kUpdateTextSpanWordSpacing, Set<&Style::word_spacing, double>>();
 
-  slots.On<Slot::kMountWidgetSpanRenderObject, [](uint8_t alignment, RenderObject* child) {
+  slots.On<Slot::kMountWidgetSpanRenderObject, [](VerticalAlign alignment, RenderObject* child) {
     return std::make_unique<RenderWidgetSpan>(alignment, child);
   }>();
   slots.On<Slot::kUpdateWidgetSpanAlignment,
-           [](RenderWidgetSpan& span, uint8_t alignment) { span.alignment = alignment; }>();
+           [](RenderWidgetSpan& span, VerticalAlign alignment) { span.alignment = alignment; }>();
 }
 
 }  // namespace framework

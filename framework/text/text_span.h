@@ -12,7 +12,7 @@ struct TextShadow final : vm::NativeObject {
   const engine::TextShadow shadow;
 };
 
-// As the engine takes them.
+// As the UI engine takes them.
 engine::FontChoice FontOf(const TextStyle& style);
 ui::TextStyle ToUiStyle(const TextStyle& style, const ListOf<TextShadow>& shadows);
 
@@ -35,7 +35,7 @@ class RenderTextSpan final : public RenderObject {
 // A box that flows with the words: a layout root of its own.
 class RenderWidgetSpan final : public RenderObject {
  public:
-  RenderWidgetSpan(uint8_t alignment, RenderObject* child);
+  RenderWidgetSpan(VerticalAlign alignment, RenderObject* child);
 
   // With its margins. An infinite width leaves it the one that it wants.
   Size Measure(float width);
@@ -44,7 +44,7 @@ class RenderWidgetSpan final : public RenderObject {
   void SetCutOff(bool is_cut_off);
   bool IsGone() const override { return is_cut_off_; }
 
-  uint8_t alignment;  // 0 baseline, 3 top, 4 bottom, 5 middle
+  VerticalAlign alignment;
 
  private:
   bool is_cut_off_ = false;

@@ -10,6 +10,7 @@
 #include "tarnwell/base/color.h"
 #include "tarnwell/common/font_feature.h"
 #include "tarnwell/common/length.h"
+#include "tarnwell/common/style_keywords.h"
 #include "tarnwell/css/css_value_id.h"
 
 // The values of computed styles that are more than a number or a length.
@@ -37,10 +38,7 @@ class KeywordByte {
 
 // The numbers of these go to the framework.
 enum class OverflowType : uint8_t { kVisible = 0, kHidden = 1 };
-enum class TextOverflow : uint8_t { kClip = 0, kFade = 1, kEllipsis = 2, kVisible = 3 };
-enum class VerticalAlign : uint8_t { kBaseline = 0, kTop = 3, kBottom = 4, kMiddle = 5 };
 enum class Visibility : uint8_t { kVisible = 0, kHidden = 1 };
-enum class TextDirection : uint8_t { kRtl = 0, kLtr = 1 };
 enum class WhiteSpaceType : uint8_t { kNormal = 0, kNowrap = 1 };
 enum class PointerEvents : uint8_t { kAuto = 0, kNone = 1 };
 enum class FontStyle : uint8_t { kNormal = 0, kItalic = 1 };
@@ -76,8 +74,6 @@ struct ShadowData {
 
 // --- Borders ---
 
-enum class EBorderStyle : uint8_t { kNone = 0, kSolid = 1, kDashed = 2, kDotted = 3 };
-
 struct BorderSide {
   Color color = kBlack;
   Length width = Length::Fixed(3);  // Of no effect while there is no style.
@@ -111,13 +107,7 @@ struct LinearGradient {
 
 // Always a circle.
 struct RadialGradient {
-  enum class Size : uint8_t {
-    kFarthestCorner = 0,
-    kClosestSide = 1,
-    kClosestCorner = 2,
-    kFarthestSide = 3,
-    kRadius = 4
-  };
+  using Size = GradientSize;
 
   OffsetLength center;
   float radius = 0;  // In pixels, with Size::kRadius.
@@ -141,19 +131,6 @@ struct ConicGradient {
 // Nothing, a url as it was written, or a gradient.
 using BackgroundImageDatum =
     std::variant<std::monostate, std::string, LinearGradient, RadialGradient, ConicGradient>;
-
-enum class ImageRepeat : uint8_t { kRepeat = 0, kRepeatX = 1, kRepeatY = 2, kNoRepeat = 3 };
-
-// How an image fits into its box.
-enum class BoxFit : uint8_t {
-  kScaleToFill = 0,
-  kAspectFit = 1,   // "contain"
-  kAspectFill = 2,  // "cover"
-  kWidthFix = 3,
-  kHeightFix = 4,
-  kCenter = 5,  // In its own size: "auto"
-  kAuto = 7,
-};
 
 using BackgroundSize = std::variant<BoxFit, OffsetLength>;
 

@@ -16,6 +16,7 @@
 #include "tarnwell/base/color.h"
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/common/font_feature.h"
+#include "tarnwell/common/style_keywords.h"
 
 namespace tarnwell {
 
@@ -56,7 +57,7 @@ struct DOMScrollPosition {
 enum class ImageByteFormat : uint8_t {
   kRawRgba = 0,
   kPng = 4
-};  // Numbers of the engine's enum of this name.
+};  // Numbers of the UI engine's enum of this name.
 enum class Corner : uint8_t { kTopLeft = 5, kTopRight, kBottomLeft, kBottomRight };
 struct RadiusPair {
   Amount x{}, y{};
@@ -67,7 +68,7 @@ struct CornerRadii {
 struct BorderLine {
   Color color = kBlack;
   double width = 3;
-  uint8_t style = 0;
+  EBorderStyle style = EBorderStyle::kNone;
 };
 struct Border {
   BorderLine left{}, top{}, right{}, bottom{};
@@ -82,16 +83,20 @@ using ByteCompletion = std::function<void(std::vector<uint8_t>)>;  // Whoever ca
 
 // --- Records of mounts ---
 
+enum class ImageEdge : uint8_t { kLeft = 1, kTop, kRight, kBottom };
 struct ImageLayer {  // It lies a fraction of the free room and an offset away from its edges.
-  uint8_t horizontal_edge = 1, vertical_edge = 2, repeat_mode = 0, size_mode = 5;
+  ImageEdge horizontal_edge = ImageEdge::kLeft, vertical_edge = ImageEdge::kTop;
+  ImageRepeat repeat_mode = ImageRepeat::kRepeat;
+  BoxFit size_mode = BoxFit::kCenter;
   double horizontal_fraction = 0, vertical_fraction = 0;
   double horizontal_offset = 0, vertical_offset = 0;
   Amount width{-1}, height{-1};  // -1: automatic.
   std::string source{};
 };
+enum class TopLayer : uint8_t { kImage, kGradient };
 struct BoxDecoration {
   Color background{};
-  uint8_t layer_mode = 0;
+  TopLayer top_layer = TopLayer::kImage;
   bool has_mask_image = false;
   Border border{};
   CornerRadii radii{};
@@ -126,7 +131,9 @@ struct LayoutNodeState {
   IntersectionOptions intersection{};
 };
 struct TextProps {
-  uint8_t align = 0, direction = 0, overflow = 3;
+  uint8_t align = 0;  // A number of the UI engine's enum.
+  TextDirection direction = TextDirection::kRtl;
+  TextOverflow overflow = TextOverflow::kVisible;
   bool soft_wrap = true, user_select = false;
   int32_t max_lines = 0;
 };
@@ -197,9 +204,10 @@ struct PickerColumnProps {
   Color indicator_background{};
   bool immediate_change = false;
 };
+enum class RowAlignment : uint8_t { kEnd = 1, kCenter, kStart, kNearest };
 struct ScrollIntoViewOptions {
   bool within_extent = false, animated = false;
-  uint8_t alignment = 3;  // 1 end, 2 centre, 3 start, 4 nearest.
+  RowAlignment alignment = RowAlignment::kStart;
   float offset = 0;
 };
 struct ScrollToOptions {
@@ -214,12 +222,15 @@ enum class AssociativeContainer : uint8_t {
   kNestedScrollView,
   kPopGesture
 };
+enum class ScrollViewType : uint8_t { kUnnamed, kDefault, kList, kCustom, kNested };
+enum class PaintOrder : uint8_t { kLastOnTop, kFirstOnTop };
+enum class RefresherDots : uint8_t { kBlack, kWhite, kNone };
 struct ScrollViewProps {
-  uint8_t type = 0;  // 1 default, 2 list, 3 custom, 4 nested.
+  ScrollViewType type = ScrollViewType::kUnnamed;
   bool scroll_x = false, scroll_y = false, scroll_enabled = true, scroll_with_animation = false;
   bool scroll_anchoring = true, bounces = true, show_scrollbar = true, fast_deceleration = false;
   bool reverse = false, disable_clip = false;
-  uint8_t paint_order = 0;  // 1: the first child on top.
+  PaintOrder paint_order = PaintOrder::kLastOnTop;
   AssociativeContainer associative_container = AssociativeContainer::kNone;
   float scroll_top = 0, scroll_left = 0;
   float cache_extent = 150, lower_threshold = 50, upper_threshold = 50;
@@ -228,7 +239,7 @@ struct ScrollViewProps {
   ScrollIntoViewOptions scroll_into_view{};
 
   bool refresher_enabled = false, refresher_triggered = false, enable_ballistic_refresh = false;
-  uint8_t refresher_default_style = 0;  // 0 black, 1 white, 2 none.
+  RefresherDots refresher_default_style = RefresherDots::kBlack;
   float refresher_threshold = 45;
   Color refresher_background{};
   bool two_level_enabled = false, two_level_triggered = false;
@@ -248,9 +259,13 @@ struct SwiperIndicatorSettings {
   float margin = 10, spacing = 4, radius = 4, width = 8, height = 8;
   Color color{0x4D000000}, active_color{0xFF000000};
 };
+enum class AxisDirection : uint8_t { kUp, kRight, kDown, kLeft };  // To which the pages go.
+// Scripts know the numbers.
+enum SwiperState : uint8_t { kSwiperBegins, kSwiperMoves, kSwiperRests };
+enum PageSource : uint8_t { kTurnedByScript, kTurnedByAutoplay, kTurnedByFinger };
 struct SwiperProps {
   int32_t layout_type = 0, transformer_type = 0, current = 0;
-  uint8_t axis_direction = 3;
+  AxisDirection axis_direction = AxisDirection::kLeft;
   bool indicator_dots = false;
   SwiperIndicatorSettings indicator{};
   bool vertical = false, circular = false, snap_to_edge = false, scroll_with_animation = true;
@@ -320,8 +335,8 @@ using OnSnapshot = void (*)(ByteCompletion*, ByteSpan);
 using OnSplashSnapshot = void (*)(SplashRequest*, int32_t width, int32_t height, ByteSpan);
 using OnHttpResponse = void (*)(RuntimeHandle*, uint32_t id, ByteSpan);
 using OnSizeUpdate = void (*)(Peer, double pixels, double size);
-using OnPageChanged = void (*)(Peer, uint32_t page, uint8_t source);
-using OnSwiperScroll = void (*)(Peer, double offset, uint8_t state);         // 2: ended.
+using OnPageChanged = void (*)(Peer, uint32_t page, uint8_t source);         // A PageSource.
+using OnSwiperScroll = void (*)(Peer, double offset, uint8_t state);         // A SwiperState.
 using OnComputeContentSize = double (*)(Peer, int32_t first, int32_t last);  // NaN: not known.
 struct ScrollReport {
   double scroll_top = 0, scroll_left = 0, scroll_width = 0, scroll_height = 0, delta_x = 0,

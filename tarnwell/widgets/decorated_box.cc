@@ -30,15 +30,16 @@ ImageLayer ImageLayerOf(const BackgroundLayer& layer) {
   ImageLayer result;
   if (!layer.image) return result;
   if (const auto* url = std::get_if<std::string>(layer.image)) result.source = *url;
-  result.repeat_mode = static_cast<uint8_t>(layer.repeat);
+  result.repeat_mode = layer.repeat;
   if (const auto* size = std::get_if<OffsetLength>(layer.size)) {
     result.width = SizeAmount(size->x);
     result.height = SizeAmount(size->y);
   } else {
-    result.size_mode = static_cast<uint8_t>(std::get<BoxFit>(*layer.size));
+    result.size_mode = std::get<BoxFit>(*layer.size);
   }
-  result.horizontal_edge = layer.x->edge == CSSValueID::kLeft ? 1 : 3;
-  result.vertical_edge = layer.y->edge == CSSValueID::kTop ? 2 : 4;
+  result.horizontal_edge =
+      layer.x->edge == CSSValueID::kLeft ? ImageEdge::kLeft : ImageEdge::kRight;
+  result.vertical_edge = layer.y->edge == CSSValueID::kTop ? ImageEdge::kTop : ImageEdge::kBottom;
   SetPosition(*layer.x, result.horizontal_fraction, result.horizontal_offset);
   SetPosition(*layer.y, result.vertical_fraction, result.vertical_offset);
   return result;
@@ -46,7 +47,7 @@ ImageLayer ImageLayerOf(const BackgroundLayer& layer) {
 
 Border BorderOf(const ComputedStyle& style) {
   const auto line = [](const BorderSide& side, const Length& used_width) {
-    return BorderLine{side.color, used_width.GetValue(), static_cast<uint8_t>(side.style)};
+    return BorderLine{side.color, used_width.GetValue(), side.style};
   };
   const BorderData& border = style.surround().border;
   return {line(border.left, style.GetBorderLeftWidth()),
@@ -55,8 +56,9 @@ Border BorderOf(const ComputedStyle& style) {
           line(border.bottom, style.GetBorderBottomWidth())};
 }
 
-// 1 unless the first image is one that has to be loaded.
-uint8_t LayerModeOf(const ComputedStyle& style) { return !IsUrl(style.background().image.first); }
+TopLayer TopLayerOf(const ComputedStyle& style) {
+  return IsUrl(style.background().image.first) ? TopLayer::kImage : TopLayer::kGradient;
+}
 
 bool HasMaskImage(const ComputedStyle& style) {
   return FindLayer(style.mask(), &IsUrl).image != nullptr;
@@ -73,7 +75,7 @@ bool HasAllStops(const Stops& stops, const Colors& colors) {
 Dart_Handle DecoratedBox::Mount() {
   const ComputedStyle& style = this->style();
   const BoxDecoration decoration{.background = style.background().color,
-                                 .layer_mode = LayerModeOf(style),
+                                 .top_layer = TopLayerOf(style),
                                  .has_mask_image = HasMaskImage(style),
                                  .border = BorderOf(style),
                                  .radii = RadiiOf(style),
@@ -117,7 +119,7 @@ void DecoratedBox::SendBackgroundImage() {
   } else if (had_gradient) {
     context().slots.Call<Slot::kClearBackgroundGradient>(object());
   }
-  context().slots.Call<Slot::kUpdateBackgroundImageLayerMode>(object(), LayerModeOf(style()));
+  context().slots.Call<Slot::kUpdateBackgroundImageLayerMode>(object(), TopLayerOf(style()));
   UpdatePainters();
   if (background_painter_) MarkImageChanged();
 }
@@ -174,7 +176,7 @@ ObjectOrNull DecoratedBox::CreateGradient() const {
     const bool has_stops = HasAllStops(radial->stops, radial->colors);
     return slots.Call<Slot::kCreateRadialGradient>(
         radial->colors, has_stops ? Floats(radial->stops) : Floats(), AmountOf(radial->center.x),
-        AmountOf(radial->center.y), static_cast<uint8_t>(radial->size), radial->radius);
+        AmountOf(radial->center.y), radial->size, radial->radius);
   }
   const auto& conic = std::get<ConicGradient>(*layer.image);
   const bool has_stops = HasAllStops(conic.stops, conic.colors);

@@ -13,7 +13,7 @@ namespace tarnwell {
 // the last url and the last gradient count, each with the settings of its own layer.
 class DecoratedBox final : public WrapperWidget {
  public:
-  static constexpr WidgetIdentifier kSlot = WidgetIdentifier::kDecoratedBox;
+  static constexpr WidgetIdentifier kPlace = WidgetIdentifier::kDecoratedBox;
 
   explicit DecoratedBox(WidgetManager& chain) : WrapperWidget(chain, WidgetType::kDecoratedBox) {}
   std::string Description() const override { return "DecoratedBox"; }

@@ -14,7 +14,6 @@
 namespace tarnwell {
 
 namespace {
-constexpr uint8_t kCustom = 3;  // a type
 constexpr double kMostPrelayout = 2000;
 }  // namespace
 
@@ -23,7 +22,7 @@ ScrollView::ScrollView(WidgetManager& chain, Props given, const ScrollViewHandle
     : LazyMountableContainerWidget(chain, WidgetType::kScrollView),
       props(std::move(given)),
       gestures(*this, std::move(gesture_handlers)),
-      is_list_(props.type == 2),
+      is_list_(props.type == ScrollViewType::kList),
       listeners_(listeners),
       runtime_(std::move(runtime)) {}
 
@@ -57,10 +56,10 @@ WorkletEvents* ScrollView::worklets() const {
 
 namespace {
 
-template <auto dispatch>
-void TellWorklets(Peer peer, const char* event, const ScrollReport& report) {
+template <auto dispatch, const WorkletKey& key>
+void TellWorklets(Peer peer, const ScrollReport& report) {
   if (WorkletEvents* worklets = static_cast<ScrollView*>(peer)->worklets()) {
-    (worklets->*dispatch)(report, event + std::to_string(peer->view_tag()));
+    (worklets->*dispatch)(report, key.Of(peer->view_tag()));
   }
 }
 
@@ -68,7 +67,7 @@ double ComputeContentSize(Peer peer, int32_t first, int32_t last) {
   WorkletEvents* worklets = static_cast<ScrollView*>(peer)->worklets();
   if (!worklets) return NAN;
   return worklets->DispatchScrollViewComputeContentSizeCallback(
-      first, last, "computeContentSize-" + std::to_string(peer->view_tag()));
+      first, last, worklet_keys::kComputeContentSize.Of(peer->view_tag()));
 }
 
 }  // namespace
@@ -76,21 +75,16 @@ double ComputeContentSize(Peer peer, int32_t first, int32_t last) {
 ScrollViewHandlers ScrollView::Handlers() const {
   ScrollViewHandlers handlers = listeners_;
   if (props.ui_on_scroll_start) {
-    handlers.scroll_start = [](Peer peer, const ScrollReport& report) {
-      TellWorklets<&WorkletEvents::DispatchScrollViewOnScrollStartEvent>(peer, "onScrollStart-",
-                                                                         report);
-    };
+    handlers.scroll_start = TellWorklets<&WorkletEvents::DispatchScrollViewOnScrollStartEvent,
+                                         worklet_keys::kOnScrollStart>;
   }
   if (props.ui_on_scroll) {
-    handlers.scroll = [](Peer peer, const ScrollReport& report) {
-      TellWorklets<&WorkletEvents::DispatchScrollViewOnScrollEvent>(peer, "onScroll-", report);
-    };
+    handlers.scroll =
+        TellWorklets<&WorkletEvents::DispatchScrollViewOnScrollEvent, worklet_keys::kOnScroll>;
   }
   if (props.ui_on_scroll_end) {
-    handlers.scroll_end = [](Peer peer, const ScrollReport& report) {
-      TellWorklets<&WorkletEvents::DispatchScrollViewOnScrollEndEvent>(peer, "onScrollEnd-",
-                                                                       report);
-    };
+    handlers.scroll_end = TellWorklets<&WorkletEvents::DispatchScrollViewOnScrollEndEvent,
+                                       worklet_keys::kOnScrollEnd>;
   }
   if (props.ui_compute_content_size) handlers.compute_content_size = ComputeContentSize;
   return handlers;
@@ -115,7 +109,7 @@ void ScrollView::RunAfterLists(std::function<void(ScrollView&)> task, std::set<u
     }
   };
   wait_for(*this);
-  for (Widget* widget = props.type == kCustom ? first_child() : nullptr; widget;) {
+  for (Widget* widget = props.type == ScrollViewType::kCustom ? first_child() : nullptr; widget;) {
     if (auto* list = dynamic_cast<LazyMountableContainerWidget*>(widget)) wait_for(*list);
     if (widget->first_child()) {
       widget = widget->first_child();

@@ -95,15 +95,15 @@ void ShowOnNode(WidgetManager& chain, const ComputedStyle& style) {
 template <class W, auto function>
 void ShowOnWidget(WidgetManager& chain, const ComputedStyle& style) {
   if (!chain.layout_node()) return;
-  if (!chain.Get(W::kSlot)) {
+  if (!chain.Get(W::kPlace)) {
     // Only what is hidden needs a clip.
     if (std::is_same_v<W, ClipRRect> && style.non_inherited().overflow == OverflowType::kVisible) {
       return;
     }
-    if (std::is_same_v<W, WidgetSpan>) return;            // Only boxes in text have one.
-    chain.Set(W::kSlot, base::MakeRefCounted<W>(chain));  // Linked together with the others.
+    if (std::is_same_v<W, WidgetSpan>) return;             // Only boxes in text have one.
+    chain.Set(W::kPlace, base::MakeRefCounted<W>(chain));  // Linked together with the others.
   }
-  (chain.GetAs<W>(W::kSlot)->*function)();
+  (chain.GetAs<W>(W::kPlace)->*function)();
 }
 
 struct Row {
@@ -201,7 +201,8 @@ constexpr PropertySet AllProperties() {
   for (int id = 1; id <= static_cast<int>(kVariable); ++id) all.Add(static_cast<CSSPropertyID>(id));
   return all;
 }
-static_assert((ShownProperties() | kNotShown) == AllProperties(), "A property without a row in style_rows.inc");
+static_assert((ShownProperties() | kNotShown) == AllProperties(),
+              "A property without a row in style_rows.inc");
 static_assert((ShownProperties() & kNotShown).IsEmpty(), "A property with a row is shown");
 
 // The rows of each property, for a direct look.

@@ -9,7 +9,7 @@ namespace tarnwell {
 
 class Opacity final : public WrapperWidget {
  public:
-  static constexpr WidgetIdentifier kSlot = WidgetIdentifier::kOpacity;
+  static constexpr WidgetIdentifier kPlace = WidgetIdentifier::kOpacity;
 
   explicit Opacity(WidgetManager& chain) : WrapperWidget(chain, WidgetType::kOpacity) {}
   std::string Description() const override { return "Opacity"; }
@@ -21,7 +21,7 @@ class Opacity final : public WrapperWidget {
 
 class FilterWidget final : public WrapperWidget {
  public:
-  static constexpr WidgetIdentifier kSlot = WidgetIdentifier::kFilter;
+  static constexpr WidgetIdentifier kPlace = WidgetIdentifier::kFilter;
 
   explicit FilterWidget(WidgetManager& chain) : WrapperWidget(chain, WidgetType::kFilter) {}
   std::string Description() const override { return "Filter"; }
@@ -33,7 +33,7 @@ class FilterWidget final : public WrapperWidget {
 
 class BackdropFilter final : public WrapperWidget {
  public:
-  static constexpr WidgetIdentifier kSlot = WidgetIdentifier::kBackdropFilter;
+  static constexpr WidgetIdentifier kPlace = WidgetIdentifier::kBackdropFilter;
 
   explicit BackdropFilter(WidgetManager& chain)
       : WrapperWidget(chain, WidgetType::kBackdropFilter) {}
@@ -47,7 +47,7 @@ class BackdropFilter final : public WrapperWidget {
 // Clips at the inner edge of the border.
 class ClipRRect final : public WrapperWidget {
  public:
-  static constexpr WidgetIdentifier kSlot = WidgetIdentifier::kClipRRect;
+  static constexpr WidgetIdentifier kPlace = WidgetIdentifier::kClipRRect;
 
   explicit ClipRRect(WidgetManager& chain) : WrapperWidget(chain, WidgetType::kClipRRect) {}
   std::string Description() const override { return "ClipRRect"; }

@@ -58,7 +58,7 @@ std::string Text::Description() const {
 Dart_Handle Text::Mount() {
   TextProps shown = props;
   shown.align = TextAlignOf(style());
-  shown.direction = static_cast<uint8_t>(style().inherited().direction);
+  shown.direction = style().inherited().direction;
   shown.overflow = OverflowOf(style());
   shown.soft_wrap = style().inherited().white_space != WhiteSpaceType::kNowrap;
   const List spans = Dart_NewList_DL(1);
@@ -68,12 +68,11 @@ Dart_Handle Text::Mount() {
 }
 
 // The attribute comes first. The style counts where text can't be broken and is cut off.
-uint8_t Text::OverflowOf(const ComputedStyle& style) const {
-  const auto visible = static_cast<uint8_t>(TextOverflow::kVisible);
-  if (props.overflow < visible) return props.overflow;
+TextOverflow Text::OverflowOf(const ComputedStyle& style) const {
+  if (props.overflow != TextOverflow::kVisible) return props.overflow;
   const bool is_cut_off = style.non_inherited().overflow == OverflowType::kHidden &&
                           style.inherited().white_space == WhiteSpaceType::kNowrap;
-  return is_cut_off ? static_cast<uint8_t>(style.non_inherited().text_overflow) : visible;
+  return is_cut_off ? style.non_inherited().text_overflow : TextOverflow::kVisible;
 }
 
 void Text::SendOverflow(const ComputedStyle& style) const {
@@ -96,8 +95,7 @@ bool Text::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
       return false;  // The layout engine has it as well.
     case CSSPropertyID::kDirection:
       if (IsMounted()) {
-        const auto direction = static_cast<uint8_t>(style.inherited().direction);
-        slots.Call<Slot::kUpdateTextDirection>(object(), direction);
+        slots.Call<Slot::kUpdateTextDirection>(object(), style.inherited().direction);
       }
       return true;
     case CSSPropertyID::kWhiteSpace:
@@ -208,14 +206,14 @@ const ChildSlots& TextSpan::child_slots() const {
 // --- WidgetSpan ---
 
 Dart_Handle WidgetSpan::Mount() {
-  const auto alignment = static_cast<uint8_t>(style().non_inherited().vertical_align);
-  return context().slots.Call<Slot::kMountWidgetSpanRenderObject>(alignment, FirstChildObject());
+  return context().slots.Call<Slot::kMountWidgetSpanRenderObject>(
+      style().non_inherited().vertical_align, FirstChildObject());
 }
 
 void WidgetSpan::SendAlignment() const {
   if (!IsMounted()) return;
-  const auto alignment = static_cast<uint8_t>(style().non_inherited().vertical_align);
-  context().slots.Call<Slot::kUpdateWidgetSpanAlignment>(object(), alignment);
+  context().slots.Call<Slot::kUpdateWidgetSpanAlignment>(object(),
+                                                         style().non_inherited().vertical_align);
   if (const Text* text = TextAround(*this)) text->Changed(/*changes_size=*/true, false);
 }
 

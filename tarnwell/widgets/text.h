@@ -46,7 +46,7 @@ class Text final : public Widget, public LayoutMeasurable {
   TextProps props;  // as the attributes have it
 
  private:
-  uint8_t OverflowOf(const ComputedStyle& style) const;
+  TextOverflow OverflowOf(const ComputedStyle& style) const;
 };
 
 class TextSpan final : public ContainerWidget {
@@ -74,7 +74,7 @@ class TextSpan final : public ContainerWidget {
 
 class WidgetSpan final : public WrapperWidget {
  public:
-  static constexpr WidgetIdentifier kSlot = WidgetIdentifier::kWidgetSpan;
+  static constexpr WidgetIdentifier kPlace = WidgetIdentifier::kWidgetSpan;
 
   explicit WidgetSpan(WidgetManager& chain) : WrapperWidget(chain, WidgetType::kWidgetSpan) {}
 

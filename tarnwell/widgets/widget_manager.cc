@@ -56,13 +56,13 @@ void WidgetManager::Release() const {
 WidgetManager::~WidgetManager() {
   const YogaNode* node = layout_node();
   if (node && node->replacer()) node->replacer()->LeaveChain();
-  for (const base::RefPtr<Widget>& widget : slots_) {
+  for (const base::RefPtr<Widget>& widget : places_) {
     if (widget) widget->LeaveChain();
   }
 }
 
 void WidgetManager::Unmount() {
-  for (const base::RefPtr<Widget>& widget : slots_) {
+  for (const base::RefPtr<Widget>& widget : places_) {
     if (widget) widget->Unmount();
   }
 }
@@ -78,18 +78,18 @@ void WidgetManager::Open(std::shared_ptr<const WidgetContext> context,
   }
 }
 
-void WidgetManager::Set(WidgetIdentifier slot, base::RefPtr<Widget> widget) {
-  slots_[static_cast<size_t>(slot)] = std::move(widget);
+void WidgetManager::Set(WidgetIdentifier place, base::RefPtr<Widget> widget) {
+  places_[static_cast<size_t>(place)] = std::move(widget);
 }
 
 void WidgetManager::InsertConnection() {
   // From the innermost widget outwards: each finds what it wraps mounted already.
-  const bool is_shown = head() && std::ranges::any_of(slots_, [](const auto& widget) {
+  const bool is_shown = head() && std::ranges::any_of(places_, [](const auto& widget) {
                           return widget && widget->IsMounted();
                         });
   Widget* inner = nullptr;
-  for (const base::RefPtr<Widget>& slot : slots_ | std::views::reverse) {
-    Widget* widget = slot.get();
+  for (const base::RefPtr<Widget>& place : places_ | std::views::reverse) {
+    Widget* widget = place.get();
     if (!widget) continue;
     if (inner && inner->parent() != widget) {
       if (inner->parent()) inner->parent()->RemoveChild(*inner);
@@ -115,14 +115,14 @@ YGConnector* WidgetManager::connector() const {
 }
 
 Widget* WidgetManager::head() const {
-  for (const base::RefPtr<Widget>& widget : slots_) {
+  for (const base::RefPtr<Widget>& widget : places_) {
     if (widget) return widget.get();
   }
   return nullptr;
 }
 
 Widget* WidgetManager::tail() const {
-  for (const base::RefPtr<Widget>& widget : slots_ | std::views::reverse) {
+  for (const base::RefPtr<Widget>& widget : places_ | std::views::reverse) {
     if (widget) return widget.get();
   }
   return nullptr;

@@ -52,21 +52,21 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
             bool has_layout_node);
   bool IsOpen() const { return context_ != nullptr; }
 
-  Widget* Get(WidgetIdentifier slot) const { return slots_[static_cast<size_t>(slot)].get(); }
+  Widget* Get(WidgetIdentifier place) const { return places_[static_cast<size_t>(place)].get(); }
   template <class W>
-  W* GetAs(WidgetIdentifier slot) const {
-    return static_cast<W*>(Get(slot));
+  W* GetAs(WidgetIdentifier place) const {
+    return static_cast<W*>(Get(place));
   }
   // For a WidgetMaker. Links nothing.
-  void Set(WidgetIdentifier slot, base::RefPtr<Widget> widget);
+  void Set(WidgetIdentifier place, base::RefPtr<Widget> widget);
   // The widget in this place, or a new one, which becomes part of what is shown.
   template <class W>
-  W& Ensure(WidgetIdentifier slot) {
-    if (!Get(slot)) {
-      Set(slot, base::MakeRefCounted<W>(*this));
+  W& Ensure(WidgetIdentifier place) {
+    if (!Get(place)) {
+      Set(place, base::MakeRefCounted<W>(*this));
       InsertConnection();
     }
-    return *GetAs<W>(slot);
+    return *GetAs<W>(place);
   }
   // Links the chain. Where it is mounted already, new widgets are mounted around what is there, and
   // the ones outside of them take them over.
@@ -89,7 +89,7 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
 
  private:
   std::shared_ptr<const WidgetContext> context_;
-  std::array<base::RefPtr<Widget>, 15> slots_;
+  std::array<base::RefPtr<Widget>, 15> places_;
   base::RefPtr<const ComputedStyle> shown_style_;
   const uint32_t view_tag_;
   const bool is_words_;

@@ -49,7 +49,7 @@ struct Attribute {
   // False: ignored, nothing is sent.
   bool (*read)(const binding::PlainJSValue& value, Props& props);
   // To the mounted widget; null: the next mount shows it. Rows with the same one send once.
-  void (*send)(const Widget& widget, const Props& props) = nullptr;
+  void (*send)(Widget& widget, const Props& props) = nullptr;
   // In place of both, for what concerns the node itself.
   void (*set_on_node)(ShadowNode& node, const binding::PlainJSValue& value) = nullptr;
 };
@@ -151,7 +151,7 @@ bool ReadEdges(const binding::PlainJSValue& value, Props& props) {
 uint32_t ToUint32(double number);
 
 template <Slot slot, auto... members, typename Props>
-void Send(const Widget& widget, const Props& props) {
+void Send(Widget& widget, const Props& props) {
   widget.context().slots.Call<slot>(widget.object(), props.*members...);
 }
 

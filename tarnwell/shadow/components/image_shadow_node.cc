@@ -35,12 +35,8 @@ bool ReadSrc(const binding::PlainJSValue& value, ImageProps& props) {
   return src;
 }
 
-void SendSrc(const Widget& widget, const ImageProps&) {
-  const_cast<Image&>(static_cast<const Image&>(widget)).SetSrc();
-}
-void SendFit(const Widget& widget, const ImageProps&) {
-  const_cast<Image&>(static_cast<const Image&>(widget)).ApplyFit();
-}
+void SendSrc(Widget& widget, const ImageProps&) { static_cast<Image&>(widget).SetSrc(); }
+void SendFit(Widget& widget, const ImageProps&) { static_cast<Image&>(widget).ApplyFit(); }
 
 }  // namespace
 

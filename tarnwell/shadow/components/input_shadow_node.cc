@@ -31,12 +31,10 @@ bool ReadValue(const PlainJSValue& value, I& props) {
   if (!props.repeats_value) props.believed_cursor.reset();
   return true;
 }
-void SendValue(const Widget& widget, const I& props) {
+void SendValue(Widget& widget, const I& props) {
   if (!props.repeats_value) return Send<Slot::kUpdateInputValue, &I::value>(widget, props);
-  const auto& input = static_cast<const Input&>(widget);
-  if (const auto done = input.handlers().set_value_completed) {
-    done(const_cast<Input*>(&input), props.value);
-  }
+  const auto done = static_cast<Input&>(widget).handlers().set_value_completed;
+  if (done) done(&widget, props.value);
 }
 
 // Many pages repeat the cursor together with the text.
@@ -46,7 +44,7 @@ bool ReadCursor(const PlainJSValue& value, I& props) {
   if (!props.repeats_cursor) props.believed_cursor.reset();
   return true;
 }
-void SendCursor(const Widget& widget, const I& props) {
+void SendCursor(Widget& widget, const I& props) {
   const int32_t cursor = props.repeats_cursor ? -1 : props.cursor;  // -1: it stays where it is.
   widget.context().slots.Call<Slot::kUpdateInputCursor>(widget.object(), cursor);
 }
@@ -65,7 +63,7 @@ bool ReadColorOrNumber(const PlainJSValue& value, I& props) {
 
 void SetPlaceholderStyle(ShadowNode& node, const PlainJSValue& value);
 
-void SendPaddingHandler(const Widget& widget, const I& props) {
+void SendPaddingHandler(Widget& widget, const I& props) {
   if (!props.ui_on_keyboard_status_change) return;  // Nothing takes it back.
   widget.context().slots.Call<Slot::kUpdateInputPageBottomPaddingHandler>(
       widget.object(), &Input::OnPageBottomPaddingChangeHandler);

@@ -60,7 +60,7 @@ constexpr Attribute<Builder> ListBuilder::kAttributes[] = {
     {"childCount", ReadInt<&Builder::child_count>,
      Send<Slot::kUpdateListBuilderChildCount, &Builder::child_count>},
     {"childHeight", ReadFloat<&Builder::child_height>,
-     [](const Widget& widget, const Builder& props) {
+     [](Widget& widget, const Builder& props) {
        widget.context().slots.Call<Slot::kUpdateListBuilderChildHeight>(widget.object(),
                                                                         props.child_height);
      }},

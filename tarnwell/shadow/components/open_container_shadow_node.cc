@@ -21,7 +21,7 @@ bool ReadMiddleColor(const PlainJSValue& value, Props& props) {
 
 constexpr std::pair<std::string_view, bool> kTransitions[] = {{"fadeThrough", true}, {"", false}};
 
-void SendConfig(const Widget& widget, const Props& props) {
+void SendConfig(Widget& widget, const Props& props) {
   widget.context().slots.Call<Slot::kUpdateOpenContainerConfig>(widget.object(), props);
 }
 

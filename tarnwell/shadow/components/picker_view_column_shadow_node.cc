@@ -39,7 +39,7 @@ constexpr PropertySet kIndicatorProperties = {
 
 Border BorderOf(const ComputedStyle& style) {
   const auto line = [](const BorderSide& side) {
-    return BorderLine{side.color, side.width.GetValue(), static_cast<uint8_t>(side.style)};
+    return BorderLine{side.color, side.width.GetValue(), side.style};
   };
   const BorderData& border = style.surround().border;
   return {line(border.left), line(border.top), line(border.right), line(border.bottom)};

@@ -24,11 +24,19 @@ using Props = ScrollViewProps;
 
 template <typename T>
 using Word = std::pair<std::string_view, T>;
-constexpr Word<uint8_t> kTypes[] = {
-    {"default", 1}, {"list", 2}, {"custom", 3}, {"nested", 4}, {"", 0}};
-constexpr Word<uint8_t> kAlignments[] = {{"end", 1}, {"center", 2}, {"nearest", 4}, {"", 3}};
-constexpr Word<uint8_t> kDots[] = {{"white", 1}, {"none", 2}, {"", 0}};
-constexpr Word<uint8_t> kPaintOrders[] = {{"reverse", 1}, {"", 0}};
+constexpr Word<ScrollViewType> kTypes[] = {{"default", ScrollViewType::kDefault},
+                                           {"list", ScrollViewType::kList},
+                                           {"custom", ScrollViewType::kCustom},
+                                           {"nested", ScrollViewType::kNested},
+                                           {"", ScrollViewType::kUnnamed}};
+constexpr Word<RowAlignment> kAlignments[] = {{"end", RowAlignment::kEnd},
+                                              {"center", RowAlignment::kCenter},
+                                              {"nearest", RowAlignment::kNearest},
+                                              {"", RowAlignment::kStart}};
+constexpr Word<RefresherDots> kDots[] = {
+    {"white", RefresherDots::kWhite}, {"none", RefresherDots::kNone}, {"", RefresherDots::kBlack}};
+constexpr Word<PaintOrder> kPaintOrders[] = {{"reverse", PaintOrder::kFirstOnTop},
+                                             {"", PaintOrder::kLastOnTop}};
 constexpr Word<AssociativeContainer> kContainers[] = {
     {"draggable-sheet", AssociativeContainer::kDraggableSheet},
     {"nested-scroll-view", AssociativeContainer::kNestedScrollView},
@@ -41,13 +49,13 @@ bool ReadIntoView(const PlainJSValue& value, Props& props) {
   return read(value, props.scroll_into_view);
 }
 
-void SendThresholds(const Widget& widget, const Props& props) {
+void SendThresholds(Widget& widget, const Props& props) {
   Send<Slot::kScrollViewSetScrollThreshold, &Props::lower_threshold, &Props::upper_threshold>(
       widget, props);
 }
 
 template <Slot slot, auto handler>
-void SendHandler(const Widget& widget, const Props&) {
+void SendHandler(Widget& widget, const Props&) {
   static_cast<const ScrollView&>(widget).TellHandler<slot, handler>();
 }
 
@@ -123,10 +131,7 @@ constexpr Attribute<Props> ScrollView::kAttributes[] = {
      Send<Slot::kScrollViewSetScrollAnchoring, &Props::scroll_anchoring>},
     {"padding", ReadEdges<&Props::padding>, Send<Slot::kScrollViewSetPadding, &Props::padding>},
     {"associativeContainer", ReadWord<&Props::associative_container, kContainers>,
-     [](const Widget& widget, const Props& props) {
-       widget.context().slots.Call<Slot::kScrollViewSetAssociativeContainer>(
-           widget.object(), static_cast<uint8_t>(props.associative_container));
-     }},
+     Send<Slot::kScrollViewSetAssociativeContainer, &Props::associative_container>},
     {"paintOrder", ReadWord<&Props::paint_order, kPaintOrders>,
      Send<Slot::kScrollViewSetPaintOrder, &Props::paint_order>},
 };

@@ -15,8 +15,6 @@ namespace {
 using binding::PlainJSValue;
 using Props = SwiperProps;
 
-constexpr uint8_t kEnded = 2;  // the last state of a movement
-
 // ---- Attributes -----------------------------------------------------------------------------
 
 bool ReadCurrent(const PlainJSValue& value, Props& props) {
@@ -27,7 +25,9 @@ bool ReadCurrent(const PlainJSValue& value, Props& props) {
 
 bool ReadAxisDirection(const PlainJSValue& value, Props& props) {
   const double* number = value.As<double>();
-  if (number) props.axis_direction = static_cast<uint8_t>(base::SaturatedCast<int32_t>(*number));
+  if (number) {
+    props.axis_direction = static_cast<AxisDirection>(base::SaturatedCast<int32_t>(*number));
+  }
   return number;
 }
 
@@ -49,26 +49,26 @@ bool ReadIndicatorPair(const PlainJSValue& value, Props& props) {
   return true;
 }
 
-void SendCurrent(const Widget& widget, const Props& props) {
+void SendCurrent(Widget& widget, const Props& props) {
   if (props.scroll_with_animation) {
     Send<Slot::kSwiperAnimateToPage, &Props::current>(widget, props);
   } else {
     Send<Slot::kSwiperJumpToPage, &Props::current>(widget, props);
   }
 }
-void SendAutoplay(const Widget& widget, const Props& props) {
+void SendAutoplay(Widget& widget, const Props& props) {
   widget.context().slots.Call<Slot::kSwiperSetAutoplay>(
       widget.object(), props.autoplay, base::SaturatedCast<int64_t>(props.interval),
       base::SaturatedCast<int64_t>(props.duration));
 }
-void SendIndicator(const Widget& widget, const Props& props) {
+void SendIndicator(Widget& widget, const Props& props) {
   Send<Slot::kSwiperSetIndicator, &Props::indicator_dots, &Props::indicator>(widget, props);
 }
 
 // To scripts and worklets; see below.
 void TellScroll(Peer peer, double offset, uint8_t state);
 
-void SendScrollCallback(const Widget& widget, const Props&) {
+void SendScrollCallback(Widget& widget, const Props&) {
   widget.context().slots.Call<Slot::kSwiperSetScrollCallback>(widget.object(), TellScroll);
 }
 
@@ -145,7 +145,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   }
   void OnScroll(double offset, uint8_t state) {
     if (on_scroll) on_scroll->Call({PlainJSValue(offset), PlainJSValue(state)});
-    if (state == kEnded && on_scroll_end) {
+    if (state == kSwiperRests && on_scroll_end) {
       on_scroll_end->Call({PlainJSValue(offset), PlainJSValue(state)});
     }
   }
@@ -193,12 +193,12 @@ void TellScroll(Peer peer, double offset, uint8_t state) {
   const auto& swiper = static_cast<const Swiper&>(*peer);
   const auto window = swiper.context().window.window.lock();
   if (WorkletEvents* const events = window ? window->worklet_events() : nullptr) {
-    const auto tell = [&](const char* key) {
+    const auto tell = [&](const WorkletKey& key) {
       events->DispatchSwiperViewOnScrollEvent(swiper.props.vertical, offset, state,
-                                              key + std::to_string(swiper.view_tag()));
+                                              key.Of(swiper.view_tag()));
     };
-    if (swiper.props.ui_on_scroll) tell("onTransition-");
-    if (swiper.props.ui_on_scroll_end && state == kEnded) tell("onScrollEnd-");
+    if (swiper.props.ui_on_scroll) tell(worklet_keys::kOnTransition);
+    if (swiper.props.ui_on_scroll_end && state == kSwiperRests) tell(worklet_keys::kOnScrollEnd);
   }
   binding::Report<&SwiperShadowNode::OnScroll>(peer, offset, state);
 }

@@ -13,11 +13,16 @@ namespace tarnwell {
 
 namespace {
 
-constexpr std::pair<std::string_view, uint8_t> kOverflowWords[] = {
-    {"clip", 0}, {"fade", 1}, {"ellipsis", 2}, {"", 3}};
+constexpr std::pair<std::string_view, TextOverflow> kOverflowWords[] = {
+    {"clip", TextOverflow::kClip},
+    {"fade", TextOverflow::kFade},
+    {"ellipsis", TextOverflow::kEllipsis},
+    {"", TextOverflow::kVisible}};
 
 bool ReadOverflow(const binding::PlainJSValue& value, TextProps& props) {
-  if (!ReadWord<&TextProps::overflow, kOverflowWords>(value, props)) props.overflow = 3;
+  if (!ReadWord<&TextProps::overflow, kOverflowWords>(value, props)) {
+    props.overflow = TextOverflow::kVisible;
+  }
   return true;
 }
 
@@ -37,9 +42,9 @@ bool ReadUserSelect(const binding::PlainJSValue& value, TextProps& props) {
 
 constexpr Attribute<TextProps> Text::kAttributes[] = {
     {"maxLines", ReadInt<&TextProps::max_lines>,
-     [](const Widget& text, const TextProps&) { static_cast<const Text&>(text).SendMaxLines(); }},
+     [](Widget& text, const TextProps&) { static_cast<const Text&>(text).SendMaxLines(); }},
     {"overflow", ReadOverflow,
-     [](const Widget& text, const TextProps&) {
+     [](Widget& text, const TextProps&) {
        static_cast<const Text&>(text).SendOverflow(text.style());
      }},
     {"userSelect", ReadUserSelect},

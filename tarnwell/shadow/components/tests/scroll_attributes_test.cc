@@ -12,14 +12,14 @@ using Lines = std::vector<std::string>;
 
 // What the widget would send of this attribute as it is now.
 template <class W>
-void Resend(const Widget& widget, std::string_view name) {
-  const auto& self = static_cast<const W&>(widget);
+void Resend(Widget& widget, std::string_view name) {
+  auto& self = static_cast<W&>(widget);
   for (const auto& attribute : W::kAttributes) {
     if (attribute.name == name && attribute.send) attribute.send(self, self.props);
   }
 }
 
-constexpr std::pair<std::string_view, void (*)(const Widget&, std::string_view)> kResend[] = {
+constexpr std::pair<std::string_view, void (*)(Widget&, std::string_view)> kResend[] = {
     {"scrollview", Resend<ScrollView>},
     {"listview", Resend<ListView>},
     {"gridview", Resend<GridView>},

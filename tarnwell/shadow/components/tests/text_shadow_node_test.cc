@@ -100,7 +100,7 @@ TEST(TextShadowNode, SendsOnlyWhatChanges) {
   text.SetAttributes({{"maxLines", "2"}, {"overflow", "Fade"}});
   text.SetAttributes({{"userSelect", 0}});
   EXPECT_EQ(static_cast<TextShadowNode&>(text).props().max_lines, 2);
-  EXPECT_EQ(static_cast<TextShadowNode&>(text).props().overflow, 3);
+  EXPECT_EQ(static_cast<TextShadowNode&>(text).props().overflow, TextOverflow::kVisible);
   EXPECT_FALSE(static_cast<TextShadowNode&>(text).props().user_select);
 }
 
