@@ -17,7 +17,7 @@ float VisiblePart::PutInFirstView(RenderObject& row) const {
   row.PutAt({0, 0});
   const double start = horizontal ? row.place().x : row.place().y;
   const float own = horizontal ? row.size().width : row.size().height;
-  return static_cast<float>(reversed ? length - start : start + own);
+  return static_cast<float>(content_start + (reversed ? length - start : start + own));
 }
 
 // ---- The tree -------------------------------------------------------------------------------
@@ -139,6 +139,7 @@ float RenderObject::LayoutPart(const VisiblePart& part) {
     if (child->parent_ != this) continue;
     VisiblePart rest = part;
     rest.start -= length;
+    rest.content_start -= length;
     const float own = child->LayoutPart(rest), start = child->StandsApart() ? 0 : length;
     child->PutAt(part.horizontal ? Point{start, 0} : Point{0, start});
     length += own;

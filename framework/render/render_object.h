@@ -50,6 +50,9 @@ struct VisiblePart {
   bool only_places = false;   // rows of sections aren't measured yet
   bool reversed = false;      // the start is at the right, or at the bottom
   bool first_on_top = false;  // of what overlaps
+  // Where the whole content begins, which the object is a part of: along the way of scrolling and
+  // across it. Absolute rows lie in the first view of the content, whatever list they stand in.
+  double content_start = 0, content_side = 0;
   // Who sticks to the edge of the window enters itself.
   std::vector<RenderStickyHeader*>* sticky = nullptr;
   // Of a list that is all of the content: its length in the view of the scripts, who are told the
@@ -61,9 +64,11 @@ struct VisiblePart {
     const double along = reversed ? box_length - start - length : start;
     return horizontal ? Point{along, beside} : Point{beside, along};
   }
-  // The first view of a content of this length: absolute rows lie in that.
-  Point FirstView(double content_length) const { return PlaceOf(0, length, content_length, 0); }
-  // Puts such a row at its place in there, and answers how long the content has to be to show it.
+  // The first view of the content, in a box of this length.
+  Point FirstView(double box_length) const {
+    return PlaceOf(content_start, length, box_length, content_side);
+  }
+  // Puts an absolute row at its place in there, and answers how long the box has to be to hold it.
   float PutInFirstView(RenderObject& row) const;
 };
 

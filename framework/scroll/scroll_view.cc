@@ -141,6 +141,8 @@ void RenderScrollView::LayOutRows(bool only_places) {
     if (child->parent() != this || child == content_.header) continue;
     VisiblePart own = part;
     own.start = static_cast<float>(content_.main().offset() - length);
+    own.content_start = -length;
+    own.content_side = -(horizontal ? padding.top : padding.left);
     rows.emplace_back(child, child->LayoutPart(own));
     length += rows.back().second;
     if (child->StandsApart()) least = std::max(least, part.PutInFirstView(*child));

@@ -76,6 +76,8 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     if (i < objects_.size()) objects_[i] = row;
     VisiblePart own = part;
     own.start = static_cast<float>(part.start - before - rows_.StartOf(i));
+    own.content_start = part.content_start - before - rows_.StartOf(i);
+    own.content_side = part.content_side - beside;
     own.across = width;
     own.whole_length = nullptr;
     const float needed = row->LayoutPart(own);

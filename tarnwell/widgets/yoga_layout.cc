@@ -35,14 +35,16 @@ void YogaNode::CalculateLayout(float width, float height) {
   available_width_ = width;
   available_height_ = height;
   const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
-  const Size containing = container ? container->RoomOfChildren() : Size();
+  layout_.is_absolute_row = IsAbsoluteRow();
+  const Size containing = layout_.is_absolute_row ? container->PaddingBox()
+                          : container             ? container->RoomOfChildren()
+                                                  : Size();
   // The layout engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
   if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
   if (context().window.window.expired()) return;
 
   const Size viewport = context().window.data->metrics().viewport;
-  layout_.is_absolute_row = IsAbsoluteRow();
   if (container) {
     BONodeCalculateRowLayout(bo_node_, width, height, viewport.width, viewport.height,
                              containing.width, containing.height);

@@ -112,6 +112,12 @@ class YogaNode : public WrapperWidget {
     return {layout_.width - layout_.insets.left - layout_.insets.right,
             layout_.height - layout_.insets.top - layout_.insets.bottom};
   }
+  Size PaddingBox() const {  // In which absolute ones lie.
+    return {
+        layout_.width - BONodeLayoutGetBorderLeft(bo_node_) - BONodeLayoutGetBorderRight(bo_node_),
+        layout_.height - BONodeLayoutGetBorderTop(bo_node_) -
+            BONodeLayoutGetBorderBottom(bo_node_)};
+  }
   bool ReadBox(Pass& pass, bool has_changed_children);
   void TellListener(std::function<void(GeometryListener&)> tell) const;
   void Answer(std::vector<uint32_t> requests, GeometryAnswer answer) const;

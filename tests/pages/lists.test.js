@@ -1,7 +1,7 @@
 // Lists, grids and masonries, from scripts to pixels.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, rest, px, rect, once, until, eq } = require('./page');
+const { boot, page, el, frame, rest, px, rect, once, until, eq, RED } = require('./page');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 let buffer;
@@ -27,14 +27,16 @@ function scroller(kind, parent) {
 
 test('a page that rests goes to a row that nobody has seen yet', async () => {
   const { root } = await page();
+  const comes = (colour, what) => until(() => String(px(10, 10)) === String(colour), () => `${what} never came`);
   for (const kind of Object.keys(KINDS)) {
     const { view, list } = scroller(kind, null);
     const row = rows(list, 600)[500];
     row.updateStyle('background-color:green');
     root.appendChild(view);
+    await comes(RED, kind);
     await rest();
     view.scrollIntoView(row);
-    await until(() => String(px(10, 10)) === String(GREEN), () => `${kind}: the row never came`);
+    await comes(GREEN, `the row of a ${kind}`);
     await rest();
     eq([kind, await scrollTop(view)], [kind, 25000]);
     root.removeChild(view);
@@ -110,6 +112,25 @@ test('an absolute row is seen from the start, though it comes last', async () =>
   el('view', 'position:absolute;left:0;top:0;width:20px;height:20px;background-color:green', list);
   root.appendChild(view);
   await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
+});
+
+test('an absolute row lies in the view, wherever its list begins', async () => {
+  const { root } = await page();
+  const badge = (list) => el('view', 'position:absolute;left:20px;bottom:0;width:9px;height:10px', list);
+  const attributes = { scrollY: true, padding: [30, 0, 0, 15] };
+  const plain = el('scrollview', 'width:300px;height:200px', root, attributes);
+  const list = el('scrollview', 'width:300px;height:200px;padding:12px', root, { ...attributes, type: 'list' });
+  const custom = el('scrollview', 'width:300px;height:200px', root, { ...attributes, type: 'custom' });
+  rows(custom, 1);
+  const badges = [plain, list, el('listview', '', custom)].map((parent) => {
+    rows(parent, 9);
+    return badge(parent);
+  });
+  await frame();
+  eq((await Promise.all(badges.map(rect))).map(({ left, top }) => [left, top]), [[20, 190], [20, 390], [20, 590]]);
+  custom.setAttribute('reverse', true);
+  await frame();
+  eq((await rect(badges[2])).top, 590);
 });
 
 test('a grid has no gap where an absolute child stands', async () => {
