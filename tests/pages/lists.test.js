@@ -40,7 +40,6 @@ test('a page that rests goes to a row that nobody has seen yet', async () => {
     await rest();
     eq([kind, await scrollTop(view)], [kind, 25000]);
     root.removeChild(view);
-    await frame(); // Else the next one's row seems to be there already.
   }
 });
 
