@@ -105,8 +105,6 @@ struct PlaneMatrix {
   // Nothing for a matrix that flattens the plane or has a number that isn't finite.
   std::optional<PlaneMatrix> Inverse() const;
   bool IsAffine() const { return g == 0 && h == 0 && i == 1; }
-  // Maps onto the same axes: a rectangle stays one.
-  bool KeepsRects() const { return IsAffine() && ((b == 0 && c == 0) || (a == 0 && d == 0)); }
 
   Point Map(Point point) const;
   // The bounds of a mapped rectangle. What perspective puts behind the viewer is left out.

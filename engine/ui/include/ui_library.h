@@ -2,8 +2,9 @@
 // is an object to call:
 //
 //   void DescribeProgram(vm::ProgramImage& b) {
-//     b.Library("package:app/main.dart").Function("main", b.Returns(b.Any()).Takes({b.List()}),
-//     Main); ui::DeclareUiLibrary(b, {.begin_frame = OnBeginFrame, .draw_frame = OnDrawFrame});
+//     auto signature = b.Returns(b.Any()).Takes({b.List()});
+//     b.Library("package:app/main.dart").Function("main", signature, Main);
+//     ui::DeclareUiLibrary(b, {.begin_frame = OnBeginFrame, .draw_frame = OnDrawFrame});
 //   }
 //
 //   const auto recorder = ui::Make<ui::PictureRecorder>();
