@@ -33,16 +33,6 @@ UBreakIterator* Iterate(UBreakIteratorType type, const std::string& locale,
   return U_SUCCESS(status) ? iterator : nullptr;
 }
 
-// A consonant of India that hangs on the one before it: since Unicode 15.1 they are one letter.
-bool IsWithinConjunct(std::u16string_view text, size_t place) {
-  constexpr char16_t kJoiner = 0x200D;
-  constexpr std::u16string_view kLinkers = u"\u094D\u09CD\u0ACD\u0B4D\u0C4D\u0D4D";
-  if (place == text.size()) return false;
-  const size_t linker = text.substr(0, place).find_last_not_of(kJoiner);
-  return linker != text.npos && kLinkers.find(text[linker]) != kLinkers.npos &&
-         u_getIntPropertyValue(text[place], UCHAR_INDIC_SYLLABIC_CATEGORY) == U_INSC_CONSONANT;
-}
-
 void FindGraphemes(std::u16string_view text, TextPlaces& places) {
   constexpr char16_t kFirstCombining = 0x300;
   if (std::all_of(text.begin(), text.end(), [](char16_t c) { return c < kFirstCombining; })) {
@@ -56,7 +46,7 @@ void FindGraphemes(std::u16string_view text, TextPlaces& places) {
   UBreakIterator* iterator = Iterate(UBRK_CHARACTER, "", text);
   if (!iterator) return;
   for (int32_t place = ubrk_first(iterator); place != UBRK_DONE; place = ubrk_next(iterator)) {
-    if (!IsWithinConjunct(text, place)) places.flags[place] |= TextPlaces::kGrapheme;
+    places.flags[place] |= TextPlaces::kGrapheme;
   }
 }
 
