@@ -8,7 +8,7 @@ namespace {
 
 constexpr std::string_view extension = ".ztss";
 
-// A handle of the engine, freed with its scope.
+// A handle of the stylesheet engine, freed with its scope.
 template <class Handle, void (*free)(Handle*)>
 struct Scoped : Handle {
   explicit Scoped(Handle handle) : Handle(handle) {}

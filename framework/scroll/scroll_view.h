@@ -80,7 +80,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void UpdateChildren(Children children);
   void SetGestures(GestureRecognizers gestures) { gestures_ = ReadHandlers(gestures); }
   ScrollViewHandlers& listeners() { return handlers_; }
-  // Those that only count from now on.
+  // Changing an attribute here is all there is to do: it counts from now on.
   ScrollViewProps& props() { return props_; }
   void SetDisableClip(bool disable);
   void SetBounces(bool bounces);

@@ -14,9 +14,9 @@
 // each row. It is a class with static functions:
 //
 //   struct SomeCodec {
-//     // The stylesheet engine's own forms of the value; the words for all properties and var()
-//     // are dealt with before. Null if the renderer doesn't support it: that is reported and
-//     becomes unset. static CSSValuePtr Parse(const bo::SomeType& value);
+//     // From the stylesheet engine's form of it; words for all properties and var() never come
+//     // here. Null if the renderer doesn't support it: that is reported and becomes unset.
+//     static CSSValuePtr Parse(const bo::SomeType& value);
 //     // What the style stores; nothing for a value of another kind.
 //     static std::optional<Field> ToComputed(const CSSApplyContext&, const CSSValue& value);
 //     // A value that ToComputed takes; null if there is none.
