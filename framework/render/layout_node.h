@@ -59,7 +59,7 @@ class RenderLayoutNode : public RenderObject {
   void Layout(Size size) override;
   float LayoutPart(const VisiblePart& part) override;
   void PutAt(Point start) override;
-  bool StandsApart() const override { return layout_->is_absolute_row; }
+  bool StandsApart() const override { return stands_apart_; }
 
   bool IsGone() const override { return is_gone_; }
   void Attached() override;
@@ -105,6 +105,7 @@ class RenderLayoutNode : public RenderObject {
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
   tarnwell::EdgeInsets insets_;  // that the content has been laid out with
+  bool stands_apart_;  // kept, for lists ask until they hear that the element has gone
   bool was_read_ = false;
   bool has_to_report_ = false;
   bool is_gone_ = true;  // not displayed, or never laid out
