@@ -368,13 +368,15 @@ PageStack& Pages() { return Window::Current().pages(); }
 
 // A page inside its host comes with it.
 void AttachPage(const PageAttachment& attachment) {
+  Page* const page = attachment.is_there ? Pages().Find(attachment.page_id) : nullptr;
   Children roots;
   for (const Dart_Handle handle : {attachment.host, attachment.page}) {
     auto* root = dynamic_cast<RenderObject*>(vm::NativeObjectOf(vm::ValueOf(handle)));
-    if (root && !root->parent()) roots.push_back(root);
+    // It may have got another host and this one again before anybody saw it.
+    if (root && (!root->parent() || root->parent() == page)) roots.push_back(root);
   }
   if (!attachment.is_there) return Pages().Attach(attachment, roots);
-  if (Page* page = Pages().Find(attachment.page_id)) page->SetChildren(roots);
+  if (page) page->SetChildren(roots);
 }
 
 }  // namespace

@@ -5,11 +5,12 @@ const { boot, page, frame, px, once, routeDone, eq, RED, BLUE } = require('./pag
 
 const SIZE = 50;
 
-// First the one, then the other: "!" is a root with forceDetached(), a letter the host around it.
+// First the one, then the other, or several at once: "!" is a root with forceDetached(), a letter the
+// host around it.
 const SAME_HOST = ['>', '!>', '>!', 'a>a', 'a>!a', '!a>a', '!a>!a'];
-const OTHER_HOST = ['>a', 'a>', 'a>b', 'a>!b', '!a>b', '!a>', '!>a'];
+const OTHER_HOST = ['>a', 'a>', 'a>b', 'a>!b', '!a>b', '!a>', '!>a', 'a>b>a'];
 
-// The first one is red, the second one blue, from corner to corner.
+// The first one is red, the last one blue, from corner to corner.
 async function attachTwice(ctx, row, show) {
   const view = (style) => {
     const element = ctx.createElement('empty', 'view');
@@ -27,11 +28,11 @@ async function attachTwice(ctx, row, show) {
     else ctx.attach(root);
     return { corner, colour: 0 };
   };
-  const [first, then] = row.split('>');
+  const [first, ...others] = row.split('>');
   let shown = attach(first, RED);
   await show();
   for (const colour of [RED, BLUE]) {
-    if (colour === BLUE) shown = attach(then, BLUE);
+    if (colour === BLUE) for (const how of others) shown = attach(how, BLUE);
     await frame(shown);
     eq([px(1, 1), px(SIZE - 3, SIZE - 3)], [colour, colour], row);
   }
