@@ -155,12 +155,7 @@ using Args = FlutterProjectArgs;
 Settings MakeSettings(const Args* args, const std::shared_ptr<HostLink>& host) {
   Settings settings = SettingsFromCommandLine(
       Texts(Given(args, &Args::command_line_argc), Given(args, &Args::command_line_argv)));
-  if (const char* path = Given(args, &Args::icu_data_path)) settings.icu_data_path = path;
-  if (const char* path = Given(args, &Args::persistent_cache_path)) {
-    settings.temp_directory_path = path;
-  }
   settings.assets_path = args->assets_path;
-  settings.leak_vm = !Given(args, &Args::shutdown_dart_vm_when_done);
   settings.old_gen_heap_size = Given(args, &Args::dart_old_gen_heap_size);
   ApplyUpdateDescription(settings);
 

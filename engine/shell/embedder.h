@@ -90,6 +90,7 @@ struct FlutterSnapshotBuffer {
   size_t size = 0;
 };
 
+// Members that nobody reads keep the others in their places.
 struct FlutterProjectArgs {
   // A caller that was built with fewer members says so here; those behind it aren't read.
   size_t struct_size = sizeof(FlutterProjectArgs);

@@ -12,8 +12,6 @@ namespace engine {
 struct Settings {
   // ---- The program and its files ----
   std::string assets_path;
-  std::string icu_data_path;
-  std::string temp_directory_path;
   std::string route;
 
   // ---- Updates ----
@@ -25,7 +23,6 @@ struct Settings {
 
   // ---- The virtual machine ----
   std::string dart_flags;
-  bool leak_vm = true;
   bool bind_cpu_cores = false;
   bool disable_dart_asserts = false;
   bool start_paused = false;
@@ -47,7 +44,7 @@ struct Settings {
 // one, or isn't known, is ignored.
 Settings SettingsFromCommandLine(const std::vector<std::string>& command_line);
 
-// The flags that the virtual machine starts with.
+// The flags that the virtual machine starts with. It ignores those that it doesn't know.
 std::vector<std::string> VMFlags(const Settings& settings);
 
 }  // namespace engine

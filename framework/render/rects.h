@@ -7,6 +7,9 @@
 // A box as it is laid out, for those who draw it and for the renderer's functions.
 namespace framework {
 
+// How Canvas_clipRect joins a box and the clip that is there already.
+inline constexpr int kIntersect = 1;
+
 inline ui::Rect EdgesOf(const tarnwell::Rect& box) {
   return {box.x, box.y, box.x + box.width, box.y + box.height};
 }

@@ -8,6 +8,7 @@
 #include "framework/input/focus.h"
 #include "framework/render/layout_node.h"
 #include "framework/render/painter.h"
+#include "framework/render/rects.h"
 #include "framework/text/utf16.h"
 #include "framework/window.h"
 #include "tarnwell/base/utf8.h"
@@ -18,7 +19,6 @@ namespace {
 
 constexpr auto kBlinkTime = std::chrono::milliseconds(500);
 constexpr uint32_t kDeleted = 8, kNoCodePoint = 0;  // What scripts hear in place of a code point.
-constexpr int kIntersect = 1;                       // Of clips.
 
 // GLFW's.
 enum Key : int32_t {

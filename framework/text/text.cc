@@ -6,6 +6,7 @@
 
 #include "framework/handle_scope.h"
 #include "framework/render/painter.h"
+#include "framework/render/rects.h"
 #include "framework/render/walk.h"
 #include "framework/text/fonts.h"
 #include "framework/text/utf16.h"
@@ -15,7 +16,6 @@ namespace framework {
 
 namespace {
 
-constexpr int kIntersect = 1;  // of clips
 constexpr float kUnbounded = std::numeric_limits<float>::infinity();
 
 // What isn't inherited, but holds for all that is in a span, unless that has its own.
