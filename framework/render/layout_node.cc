@@ -104,7 +104,7 @@ RenderLayoutNode::RenderLayoutNode(Peer peer, const LayoutNodeState& state, Rend
       will_change_(state.will_change),
       is_part_(state.is_part),
       listener_option_(state.listener_option),
-      stands_apart_(state.layout->is_absolute_row) {
+      stands_apart_(state.layout && state.layout->is_absolute_row) {
   is_visible_ = state.visible;
   if (state.intersection.has_listener) {
     observation_ = std::make_unique<Observation>(state.intersection);
