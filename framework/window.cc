@@ -260,11 +260,12 @@ void Window::ReportBoxes() {
   for (const RenderObject* object : nodes) vm::HandleOf(object->heap_object());
   for (RenderObject* object : nodes) {
     // Rows that lie far away are laid out for whoever asks.
+    bool is_displayed = true;
     if (!object->attached_) {
-      AskForLateRow(*pages_, *object);
+      is_displayed = AskForLateRow(*pages_, *object);
       LayOut();
     }
-    if (object->attached_) static_cast<RenderLayoutNode&>(*object).ReportBox();
+    if (object->attached_ || !is_displayed) static_cast<RenderLayoutNode&>(*object).ReportBox();
   }
 }
 

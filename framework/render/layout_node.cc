@@ -256,14 +256,18 @@ void RenderLayoutNode::SetVisible(bool visible) {
   }
 }
 
-NativeRect RenderLayoutNode::BoundingClientRect() {
-  if (!attached()) AskForLateRow(window().pages(), *this);
-  window().LayOut();
-  if (!IsIn(window().pages())) return {};  // It was removed.
-  // What isn't displayed keeps its last size. Pages that are covered keep their elements' boxes.
-  for (const RenderObject* object = this; object; object = object->parent()) {
-    if (object->IsGone() && !dynamic_cast<const Page*>(object)) return {};
+bool IsDisplayed(const RenderObject& object, const RenderObject* below) {
+  for (const RenderObject* above = &object; above && above != below; above = above->parent()) {
+    if (above->IsGone() && !dynamic_cast<const Page*>(above)) return false;
   }
+  return true;
+}
+
+NativeRect RenderLayoutNode::BoundingClientRect() {
+  window().LayOut();
+  if (!attached() && AskForLateRow(window().pages(), *this)) window().LayOut();
+  if (!IsIn(window().pages())) return {};  // It was removed, or its list isn't displayed.
+  if (!IsDisplayed(*this)) return {};      // It keeps its last size.
   return ToNative(InWindow({0, 0, size().width, size().height}));
 }
 

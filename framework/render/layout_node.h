@@ -111,4 +111,8 @@ class RenderLayoutNode : public RenderObject {
   bool is_gone_ = true;  // not displayed, or never laid out
 };
 
+// Whether it and all around it are, up to an object below which nobody looks further. Pages that
+// are covered count: their elements keep their boxes.
+bool IsDisplayed(const RenderObject& object, const RenderObject* below = nullptr);
+
 }  // namespace framework

@@ -432,21 +432,24 @@ vm::Value NewLateList(Peer container, LateChildren::Mount mount, vm::Value rows,
   return ToHeap(std::make_unique<LateList>(container, mount, rows, style));
 }
 
-void AskForLateRow(RenderObject& below, RenderObject& object) {
+bool AskForLateRow(RenderObject& below, RenderObject& object) {
   const RenderObject* row = &object;
   while (row->parent()) row = row->parent();
   std::vector<RenderObject*> objects{&below};
   while (!objects.empty()) {
     RenderObject* next = objects.back();
     objects.pop_back();
-    if (next == row) return;  // It has a place.
+    if (next == row) return true;  // It has a place.
     auto* list = dynamic_cast<LateList*>(next);
     if (list && list->Has(*row)) {
+      if (!IsDisplayed(*list, &below)) return false;
       list->Refresh();
-      return list->AskFor(*row);
+      list->AskFor(*row);
+      return true;
     }
     for (RenderObject* child : next->children()) objects.push_back(child);
   }
+  return true;
 }
 
 void RefreshLateList(RenderObject& list) {

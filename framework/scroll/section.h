@@ -88,8 +88,9 @@ vm::Value NewLateList(Peer container, ObjectOrNull (*mount)(Peer, int32_t), vm::
 
 // Rows are mounted in idle time, but have no place before somebody comes near or asks. If this
 // object lies in such a row of a list below the other one, it has a place and a box after the next
-// layout.
-void AskForLateRow(RenderObject& below, RenderObject& object);
+// layout. False: that list isn't displayed, so it has none, and its rows would be measured without
+// any width.
+bool AskForLateRow(RenderObject& below, RenderObject& object);
 
 // The renderer has changed its list.
 void RefreshLateList(RenderObject& list);

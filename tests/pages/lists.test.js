@@ -1,7 +1,7 @@
 // Lists, grids and masonries, from scripts to pixels.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, rest, px, rect, once, until, eq, RED } = require('./page');
+const { boot, page, el, t, frame, rest, px, rect, once, until, eq, RED } = require('./page');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 let buffer;
@@ -56,6 +56,26 @@ test('far rows tell where they are', async () => {
       eq((await once((answer) => ctx.getComputedStyle(row, answer))).height, 50);
       await rest();
     }
+    root.removeChild(view);
+  }
+});
+
+test('questions about a list that is hidden leave no trace in it', async () => {
+  const { root } = await page();
+  for (const kind of Object.keys(KINDS)) {
+    const { view, list } = scroller(kind, root);
+    view.updateStyle('display:none');
+    // Without any width each letter would have a line of its own.
+    const all = Array.from({ length: 60 }, () => t('text', 'some words', '', list));
+    await frame();
+    for (const row of all) row.getBoundingClientRect(() => {});
+    eq((await once((answer) => all[59].getBoundingClientRect(answer))).height, 0);
+    view.updateStyle('display:flex');
+    // In the same tick, and with the next frame.
+    const { width, height } = await rect(all[40]);
+    eq([kind, width, height], [kind, 300, 20]);
+    eq((await once((answer) => all[50].getBoundingClientRect(answer))).height, 20);
+    eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 1200);
     root.removeChild(view);
   }
 });
