@@ -32,7 +32,7 @@ void Rows::Count() {
   measured_ = 0;
   sum_ = 0;
   for (const Row& row : rows_) {
-    if (row.is_measured) sum_ += row.length, ++measured_;
+    if (row.is_measured && !row.is_apart) sum_ += row.length, ++measured_;
   }
 }
 
@@ -41,13 +41,15 @@ void Rows::SetLength(size_t row, float length) {
 }
 
 void Rows::SetApart(size_t row, bool is_apart) {
-  if (std::exchange(rows_[row].is_apart, is_apart) != is_apart) placed_ = std::min(placed_, row);
+  if (std::exchange(rows_[row].is_apart, is_apart) != is_apart) Count();
 }
 
 void Rows::Measure(size_t row, float length) {
   Row& measured = rows_[row];
-  sum_ += measured.is_measured ? length - measured.length : length;
-  measured_ += !measured.is_measured;
+  if (!measured.is_apart) {  // Others are no shorter for those that take no room.
+    sum_ += measured.is_measured ? length - measured.length : length;
+    measured_ += !measured.is_measured;
+  }
   SetLength(row, length);
   measured.is_measured = true;
 }

@@ -133,6 +133,15 @@ test('an absolute row is seen from the start, though it comes last', async () =>
   await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
 });
 
+test('absolute rows make a list no shorter', async () => {
+  const { root } = await page();
+  const { view, list } = scroller('list', root);
+  for (let i = 0; i < 3; i++) el('view', 'position:absolute;width:9px;height:9px', list);
+  rows(list, 200);
+  await frame();
+  eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 10000);
+});
+
 test('an absolute row lies in the view, wherever its list begins', async () => {
   const { root } = await page();
   const badge = (list) => el('view', 'position:absolute;left:20px;bottom:0;width:9px;height:10px', list);
