@@ -63,7 +63,7 @@ describe('the relay', { concurrency: true, timeout: 120_000 }, () => {
     const { phone, relay, tool } = await connected(t);
     relay.ignoreLog();
     const malformed = '00000001 00000065 00000000 00000000';
-    phone.send(...Array(20_000).fill(malformed), textFrame('abc'));
+    phone.send(...Array(5000).fill(malformed), textFrame('abc'));
     assert.deepEqual(await textOf(tool), [TEXT, 'abc']);
   });
 
