@@ -155,6 +155,7 @@ test('an absolute row lies in the view, wherever its list begins', async () => {
     return badge(parent);
   });
   await frame();
+  await rest();  // rows are mounted in idle time
   eq((await Promise.all(badges.map(rect))).map(({ left, top }) => [left, top]), [[20, 190], [20, 390], [20, 590]]);
   custom.setAttribute('reverse', true);
   await frame();
