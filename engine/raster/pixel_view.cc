@@ -4,9 +4,11 @@
 #include <new>
 
 #ifdef __SANITIZE_THREAD__
-// cairo hands memory from thread to thread by atomic operations that the sanitizer can't see.
+// cairo hands memory from thread to thread by atomic operations that the sanitizer can't see. A
+// font that measures itself while it is made takes the lock of all fonts with its own in hand; that
+// is safe, for nobody waits for the font's lock while he holds the other one.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-  return "race:libcairo.so\n";
+  return "race:libcairo.so\ndeadlock:libcairo.so\n";
 }
 #endif
 
