@@ -52,8 +52,9 @@ ui::Ref<ui::Path> Outline(const ui::RRect& shape) {
   }
   ui::Path_addRRect(outline, {shape.rect, {}});
   for (size_t corner = 0; corner < shape.radii.size(); ++corner) {
-    const auto cut = NewPath();
-    ui::Path_op(cut, outline, Outline(WithCorner(shape, corner)), kIntersection);
+    const auto round = NewPath(), cut = NewPath();
+    ui::Path_addRRect(round, WithCorner(shape, corner));
+    ui::Path_op(cut, outline, round, kIntersection);
     outline = cut;
   }
   return outline;

@@ -226,8 +226,8 @@ void RenderInput::Detached() { window().focus().TakeFrom(*this); }
 bool RenderInput::Animate(TimePoint now) {
   if (scroll_.IsMoving()) ScrollTo(scroll_.At(now), false);
   TellState();
-  if (has_focus_) {
-    window().focus().MakeRoom();  // It may have grown.
+  if (has_focus_) window().focus().MakeRoom();  // It may have grown.
+  if (has_focus_) {                             // Scripts that hear of the room may have taken it.
     const TimePoint real_now = TimePoint::Now();
     if (real_now >= next_blink_) {
       cursor_->is_lit = !cursor_->is_lit;

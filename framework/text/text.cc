@@ -329,7 +329,7 @@ void RenderText::Paint(Painter& painter) {
 
 void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
   const auto paint = [&] {
-    if (selection_) selection_->Paint(canvas, paragraph_, root()->style.color);
+    if (selection_ && root()) selection_->Paint(canvas, paragraph_, root()->style.color);
     ui::Paragraph_paint(paragraph(), canvas, {0, 0});
   };
   if (props.overflow == TextOverflow::kEllipsis || props.overflow == TextOverflow::kVisible) {

@@ -67,7 +67,8 @@ void ShadowTree::DisconnectTopNode() {
 
 bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
                          bool pointer_events_none) {
-  if (render_started_ && root_container_ && outer_root_ == outer_root) {
+  if (render_started_ && root_container_ && outer_root_ == outer_root &&
+      TopNode()->IsConnectedTo(*this)) {
     // This very container is what the window shows.
     if (page_root_) root_container_->RemoveChild(*page_root_);
     page_root_ = std::move(page_root);

@@ -237,6 +237,7 @@ base::RefPtr<const ComputedStyle> LikeElement(const WidgetManager& words,
   if (differences.IsEmpty()) return base::RefPtr(&style);
   const base::RefPtr<ComputedStyle> shown = style.Clone();
   differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(*element, id); });
+  shown->AdjustStyle();
   return shown;
 }
 
