@@ -296,11 +296,10 @@ Length Flex::base_size(const FlexItem& item, Length specified_main) {
   const Length basis = style.flex->flex_basis.resolve(inner_[axes_.main], calc);
   if (present(basis)) return std::max(basis, Length(0));
 
-  const Length ratio = style.aspect_ratio();
-  if (present(ratio) && !present(specified_main)) {
+  if (present(style.aspect_ratio()) && !present(specified_main)) {
     Length cross = style.length(axes_.cross).resolve(inner_[axes_.cross], calc);
     if (!present(cross) && IsStretch(item.align)) cross = inner_[axes_.cross];
-    if (present(cross)) return axes_.main == Axis::X ? cross * ratio : cross / ratio;
+    if (present(cross)) return style.by_ratio(axes_.main, cross);
   }
 
   const Length cross_room = available_inner_[axes_.cross] - item.margin.sum(axes_.cross);
@@ -363,10 +362,7 @@ Length Flex::cross_size_before_lines(const FlexItem& item) const {
   const Axis cross = axes_.cross;
   Length size = item.specified_cross;
   if (item.stretches && !waits_for_line(item)) size = inner_[cross] - item.margin.sum(cross);
-  if (!present(size)) {
-    const Length ratio = item.node->style().aspect_ratio();
-    size = cross == Axis::X ? item.main_size * ratio : item.main_size / ratio;
-  }
+  if (!present(size)) size = item.node->style().by_ratio(cross, item.main_size);
   return item.limits.clamp(cross, size);
 }
 

@@ -143,17 +143,29 @@ void LayoutRow(Pass& pass, Node& row, Size available, Size view) {
     return PlaceOutOfFlow(pass, {content, content_box, {}}, row, {});
   }
 
+  const Axis main = present(available.width) ? Axis::Y : Axis::X, cross = across(main);
+  const Style& style = row.style();
   const Box box = ResolveBox(row, view);
-  const Size specified = SpecifiedSize(row, view, box);
-  // Between automatic margins a box is as large as its content.
+  const Size specified = box.limits.clamp(SpecifiedSize(row, view, box));
   Size room = available;
-  for (const Axis axis : kAxes) {
-    const bool fills = present(box.margin.start(axis)) && present(box.margin.end(axis));
-    if (fills || present(specified[axis]) || !present(available[axis])) continue;
-    const Length margins = box.margin.sum(axis);
-    const Request request{.available = SizeAt(axis, available[axis] - margins, kAbsent),
+  // In the column it is as long as its ratio wants, or else its content.
+  Length length = specified[main];
+  if (!present(length)) {
+    const Length breadth = style.length(cross).resolve(view[cross], row.resolve_calc);
+    length = box.limits.clamp(main, style.by_ratio(main, or_else(breadth, available[cross])));
+    if (present(length)) room[main] = length + box.margin.sum(main);
+  }
+  // Between automatic margins a box is as large as its content.
+  const bool fills = present(box.margin.start(cross)) && present(box.margin.end(cross));
+  if (!fills && !present(specified[cross])) {
+    const Length margins = box.margin.sum(cross);
+    const Request request{.size = SizeAt(main, length, kAbsent),
+                          .available = SizeAt(cross, available[cross] - margins, kAbsent),
                           .parent_inner = view};
-    room[axis] = std::min(available[axis], Compute(pass, row, request).size[axis] + margins);
+    const Length breadth = style.by_ratio(cross, length);
+    room[cross] = present(breadth) ? breadth + margins
+                                   : std::min(available[cross],
+                                              Compute(pass, row, request).size[cross] + margins);
   }
   const Size size = LayoutRoot(pass, row, room, view);
 

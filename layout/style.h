@@ -117,6 +117,10 @@ struct Style {
     const float ratio = other->aspect_ratio.value_or(0);
     return ratio > 0 && usable(ratio) ? Length(ratio) : kAbsent;
   }
+  // What the ratio makes of the length across this axis; absent without one.
+  Length by_ratio(Axis axis, Length across) const {
+    return axis == Axis::X ? across * aspect_ratio() : across / aspect_ratio();
+  }
   // Whether the border box along an axis depends on the inner size of the parent there.
   bool depends_on_parent(Axis axis) const;
 };

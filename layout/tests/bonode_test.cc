@@ -49,6 +49,10 @@ TEST(BONode, RowsStandInTheirViewAsInAColumn) {
                {"w:50 h:10 ml:auto mr:auto", {125, 0, 50, 10}},
                {"leaf:40x10 ml:auto mr:5", {255, 0, 40, 10}},
                {"leaf:400x10 ml:auto mr:auto", {0, 0, 300, 10}},
+               {"d:flex h:40 ml:auto mr:auto [ratio:2]", {110, 0, 80, 40}},
+               {"ratio:2", {0, 0, 300, 150}},
+               {"w:50% ratio:3 ml:auto", {150, 0, 150, 50}},
+               {"h:20 ratio:2 ml:auto mr:auto", {130, 0, 40, 20}},
                {"h:10 mt:3 pos:relative l:5 t:10%", {5, 12, 300, 10}},
                {"w:20 h:10 pos:absolute r:0 b:50%", {280, 35, 20, 10}}};
   for (const auto& test : cases) {
