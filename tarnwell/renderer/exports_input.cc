@@ -33,7 +33,7 @@ void TellWorklets(RuntimeHandle* handle, const Function& function) {
 // --- To the scripts ---
 
 void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
-  const auto window = event.target ? event.target->context().window.window.lock() : nullptr;
+  const auto window = event.target ? event.target->surroundings().window.window.lock() : nullptr;
   if (!window) return;
   const bool is_animating = WithRuntime(
       runtime, [&](Runtime& runtime) { return runtime.router().IsAnimating(window->id()); });

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "tarnwell/base/logging.h"
-#include "tarnwell/renderer/isolate_scope.h"
+#include "tarnwell/renderer/entered_isolate.h"
 #include "tarnwell/runtime/task_runner_proxies.h"
 
 namespace tarnwell {
@@ -39,7 +39,7 @@ void FlutterEngine::SetIdleCallback(std::function<void(base::TimePoint)> callbac
 
 bool FlutterEngine::RunInIsolate(const std::function<void()>& task) const {
   if (!extension_.is_alive()) return false;
-  const IsolateScope scope(isolate_);
+  const EnteredIsolate scope(isolate_);
   task();
   return true;
 }

@@ -4,8 +4,8 @@
 
 #include "tarnwell/base/host_thread_wait.h"
 #include "tarnwell/base/logging.h"
+#include "tarnwell/renderer/entered_isolate.h"
 #include "tarnwell/renderer/ffi_table.h"
-#include "tarnwell/renderer/isolate_scope.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/runtime/task_runner_proxies.h"
 
@@ -96,7 +96,7 @@ void RuntimeHolder::RunApplication(std::shared_ptr<const FfiTable> table) {
     isolate = framework_isolate_;
   }
   base::TaskRunner::RunNowOrPostTask(runtime->task_runners().ui, [isolate, table] {
-    const IsolateScope scope(isolate);
+    const EnteredIsolate scope(isolate);
     table->Call<Slot::kRunApplication>();
   });
 }

@@ -38,14 +38,15 @@ Scheduler::RunUITasks RunIn(const WindowRef& window) {
   };
 }
 
-std::shared_ptr<const WidgetContext> ContextIn(const WindowRef& window, const Runtime& runtime) {
-  return std::shared_ptr<const WidgetContext>(
-      new WidgetContext{.slots = window.data->slots,
-                        .window = window,
-                        .task_runners = runtime.task_runners(),
-                        .runtime = runtime.GetWeakPtr(),
-                        .node_of = &ShadowNode::FromViewTag,
-                        .listener_of = &ShadowNode::ListenerOf});
+std::shared_ptr<const WidgetSurroundings> SurroundingsIn(const WindowRef& window,
+                                                         const Runtime& runtime) {
+  return std::shared_ptr<const WidgetSurroundings>(
+      new WidgetSurroundings{.slots = window.data->slots,
+                             .window = window,
+                             .task_runners = runtime.task_runners(),
+                             .runtime = runtime.GetWeakPtr(),
+                             .node_of = &ShadowNode::FromViewTag,
+                             .listener_of = &ShadowNode::ListenerOf});
 }
 
 }  // namespace
@@ -55,7 +56,7 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
       link_(std::make_shared<Link>(this, runtime.task_runners().js)),
       scheduler_(std::make_shared<Scheduler>(runtime.task_runners().js, runtime.task_runners().ui,
                                              RunIn(window_))),
-      sink_(std::make_unique<WidgetSink>(scheduler_, ContextIn(window_, runtime), flags,
+      sink_(std::make_unique<WidgetSink>(scheduler_, SurroundingsIn(window_, runtime), flags,
                                          base::MakeRefCounted<CSSAnimationController>(
                                              runtime.GetWeakPtr(), window_, runtime.task_runners())
                                              .get())),

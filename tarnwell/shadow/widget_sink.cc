@@ -67,14 +67,14 @@ base::RefPtr<const StyleShadowNode> StyleShadowNodeOf(ShadowNode& node,
 }  // namespace
 
 WidgetSink::WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
-                       std::shared_ptr<const WidgetContext> context, FeatureFlags feature_flags,
-                       CSSAnimationController* animations)
+                       std::shared_ptr<const WidgetSurroundings> surroundings,
+                       FeatureFlags feature_flags, CSSAnimationController* animations)
     : scheduler_(std::move(scheduler)),
-      context_(std::move(context)),
+      surroundings_(std::move(surroundings)),
       feature_flags_(feature_flags),
       animations_(animations) {}
 
-const WindowRef* WidgetSink::window() const { return &context_->window; }
+const WindowRef* WidgetSink::window() const { return &surroundings_->window; }
 
 WidgetSink::~WidgetSink() = default;
 
@@ -106,19 +106,19 @@ void WidgetSink::EndUpdate() {
 void WidgetSink::FlushWidgetOperations() {
   if (!batch_) return;
   scheduler_->PostUITask(
-      [batch = std::shared_ptr<WidgetBatch>(std::move(batch_)), context = context_,
+      [batch = std::shared_ptr<WidgetBatch>(std::move(batch_)), surroundings = surroundings_,
        feature_flags = feature_flags_,
        root_font_size = tree_ ? tree_->style_engine().root_font_size() : kInitialFontSize,
        animations = animations_] {
-        context->root_font_size = root_font_size;
-        context->feature_flags = feature_flags;
-        batch->Apply(context, ComputedStyle::Initial(feature_flags), animations.get());
+        surroundings->root_font_size = root_font_size;
+        surroundings->feature_flags = feature_flags;
+        batch->Apply(surroundings, ComputedStyle::Initial(feature_flags), animations.get());
       });
 }
 
 // Ahead of the batch: what it shows may need them.
 void WidgetSink::FontFaces(std::span<const base::RefPtr<const CSSFontFaceRule>> font_faces) {
-  context_->window.RunInIsolate(
+  surroundings_->window.RunInIsolate(
       [font_faces = std::vector(font_faces.begin(), font_faces.end())](Window& window) {
         for (const auto& font_face : font_faces) {
           window.LoadFontFace(font_face->family, font_face->sources,

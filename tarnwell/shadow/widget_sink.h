@@ -20,7 +20,7 @@ class SchedulerDelegate;
 class ShadowTree;
 class WidgetBatch;
 class WidgetManager;
-struct WidgetContext;
+struct WidgetSurroundings;
 struct WidgetOperation;
 
 // Makes widgets of what happens to the document: collects it in one batch for each update, and
@@ -28,7 +28,7 @@ struct WidgetOperation;
 class WidgetSink : public StyleSink {
  public:
   WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
-             std::shared_ptr<const WidgetContext> context, FeatureFlags feature_flags,
+             std::shared_ptr<const WidgetSurroundings> surroundings, FeatureFlags feature_flags,
              CSSAnimationController* animations = nullptr);
   ~WidgetSink() override;
 
@@ -57,7 +57,7 @@ class WidgetSink : public StyleSink {
   void FlushWidgetOperations();
 
   const std::shared_ptr<SchedulerDelegate> scheduler_;
-  const std::shared_ptr<const WidgetContext> context_;
+  const std::shared_ptr<const WidgetSurroundings> surroundings_;
   const FeatureFlags feature_flags_;
   const base::RefPtr<CSSAnimationController> animations_;  // Null: nothing moves.
   std::unique_ptr<WidgetBatch> batch_;

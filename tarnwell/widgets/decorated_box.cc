@@ -83,12 +83,12 @@ Dart_Handle DecoratedBox::Mount() {
   has_gradient_ = FindLayer(style.background(), &IsGradient).image;
   has_mask_gradient_ = FindLayer(style.mask(), &IsGradient).image;
   UpdatePainters();
-  return context().slots.Call<Slot::kMountDecoratedBox>(
-      this, decoration, CreateGradient(), CreateBoxShadows(), Handlers(), FirstChildObject());
+  return slots().Call<Slot::kMountDecoratedBox>(this, decoration, CreateGradient(),
+                                                CreateBoxShadows(), Handlers(), FirstChildObject());
 }
 
 void DecoratedBox::SendBorder() const {
-  if (IsMounted()) context().slots.Call<Slot::kUpdateBorder>(object(), BorderOf(style()));
+  if (IsMounted()) slots().Call<Slot::kUpdateBorder>(object(), BorderOf(style()));
 }
 
 void DecoratedBox::SendRadius(Corner corner) const {
@@ -98,16 +98,16 @@ void DecoratedBox::SendRadius(Corner corner) const {
                              : corner == Corner::kTopRight   ? radii.top_right
                              : corner == Corner::kBottomLeft ? radii.bottom_left
                                                              : radii.bottom_right;
-  context().slots.Call<Slot::kUpdateBorderRadius>(object(), corner, radius.x, radius.y);
+  slots().Call<Slot::kUpdateBorderRadius>(object(), corner, radius.x, radius.y);
 }
 
 void DecoratedBox::SendBoxShadow() const {
-  if (IsMounted()) context().slots.Call<Slot::kUpdateBoxShadows>(object(), CreateBoxShadows());
+  if (IsMounted()) slots().Call<Slot::kUpdateBoxShadows>(object(), CreateBoxShadows());
 }
 
 void DecoratedBox::SendBackgroundColor() const {
   if (!IsMounted()) return;
-  context().slots.Call<Slot::kUpdateBackgroundColor>(object(), style().background().color);
+  slots().Call<Slot::kUpdateBackgroundColor>(object(), style().background().color);
 }
 
 void DecoratedBox::SendBackgroundImage() {
@@ -115,11 +115,11 @@ void DecoratedBox::SendBackgroundImage() {
   const bool had_gradient = has_gradient_;
   has_gradient_ = FindLayer(style().background(), &IsGradient).image;
   if (has_gradient_) {
-    context().slots.Call<Slot::kUpdateBackgroundGradient>(object(), CreateGradient());
+    slots().Call<Slot::kUpdateBackgroundGradient>(object(), CreateGradient());
   } else if (had_gradient) {
-    context().slots.Call<Slot::kClearBackgroundGradient>(object());
+    slots().Call<Slot::kClearBackgroundGradient>(object());
   }
-  context().slots.Call<Slot::kUpdateBackgroundImageLayerMode>(object(), TopLayerOf(style()));
+  slots().Call<Slot::kUpdateBackgroundImageLayerMode>(object(), TopLayerOf(style()));
   UpdatePainters();
   if (background_painter_) MarkImageChanged();
 }
@@ -138,7 +138,7 @@ void DecoratedBox::SendMaskImage() {
     TARNWELL_LOG(kError) << "Not implemented in: "
                          << "void tarnwell::DecoratedBox::ClearMaskGradient()";
   }
-  context().slots.Call<Slot::kUpdateMaskImage>(object(), HasMaskImage(style()));
+  slots().Call<Slot::kUpdateMaskImage>(object(), HasMaskImage(style()));
   UpdatePainters();
   SendMaskReady();
 }
@@ -150,7 +150,7 @@ ListOrNull DecoratedBox::CreateBoxShadows() const {
   const List list = Dart_NewList_DL(static_cast<intptr_t>(shadows.size()));
   intptr_t index = static_cast<intptr_t>(shadows.size());
   for (const ShadowData& shadow : shadows) {
-    const Object object = context().slots.Call<Slot::kCreateBoxShadow>(
+    const Object object = slots().Call<Slot::kCreateBoxShadow>(
         shadow.is_current_color ? style().inherited().color : shadow.color, shadow.inset,
         shadow.offset.x.GetValue(), shadow.offset.y.GetValue(), shadow.blur.GetValue(),
         shadow.spread.GetValue());
@@ -163,24 +163,23 @@ ObjectOrNull DecoratedBox::CreateGradient() const {
   const BackgroundLayer layer = FindLayer(style().background(), &IsGradient);
   if (!layer.image) return Dart_Null_DL();
 
-  const FfiTable& slots = context().slots;
   if (const auto* linear = std::get_if<LinearGradient>(layer.image)) {
     std::vector<Amount> stops;
     if (HasAllStops(linear->stops, linear->colors)) {
       for (const Length& stop : linear->stops) stops.push_back(AmountOf(stop));
     }
-    return slots.Call<Slot::kCreateLinearGradient>(linear->colors, stops, ImageLayerOf(layer),
-                                                   linear->angle);
+    return slots().Call<Slot::kCreateLinearGradient>(linear->colors, stops, ImageLayerOf(layer),
+                                                     linear->angle);
   }
   if (const auto* radial = std::get_if<RadialGradient>(layer.image)) {
     const bool has_stops = HasAllStops(radial->stops, radial->colors);
-    return slots.Call<Slot::kCreateRadialGradient>(
+    return slots().Call<Slot::kCreateRadialGradient>(
         radial->colors, has_stops ? Floats(radial->stops) : Floats(), AmountOf(radial->center.x),
         AmountOf(radial->center.y), radial->size, radial->radius);
   }
   const auto& conic = std::get<ConicGradient>(*layer.image);
   const bool has_stops = HasAllStops(conic.stops, conic.colors);
-  return slots.Call<Slot::kCreateConicGradient>(
+  return slots().Call<Slot::kCreateConicGradient>(
       conic.colors, has_stops ? Floats(conic.stops) : Floats(), AmountOf(conic.center.x),
       AmountOf(conic.center.y), conic.angle);
 }

@@ -84,13 +84,13 @@ void DecoratedBox::UpdatePainter(PainterPtr& painter, const ComputedStyle::Backg
   if (!painter) {
     // Comes outside of the isolate.
     painter = std::make_unique<paint::BaseImagePainter>([this, changed] {
-      context().window.RunInIsolate([box = base::RefPtr(this), changed](Window&) {
+      surroundings().window.RunInIsolate([box = base::RefPtr(this), changed](Window&) {
         if (box->IsMounted()) changed(*box);
       });
     });
   }
-  config.runtime = context().runtime;
-  config.window = context().window;
+  config.runtime = surroundings().runtime;
+  config.window = surroundings().window;
   config.attached = attached_;
   painter->config = std::move(config);
   painter->OnConfigChanged();
@@ -113,7 +113,7 @@ void DecoratedBox::SetAttached(bool attached) {
 }
 
 void DecoratedBox::MarkImageChanged() const {
-  context().slots.Call<Slot::kMarkRenderObjectNeedsPaint>(object());
+  slots().Call<Slot::kMarkRenderObjectNeedsPaint>(object());
 }
 
 void DecoratedBox::FinalizeHandle() { SetAttached(false); }
@@ -121,7 +121,7 @@ void DecoratedBox::FinalizeHandle() { SetAttached(false); }
 // Icons are often coloured boxes with a mask: shown without it they are squares.
 void DecoratedBox::SendMaskReady() const {
   if (!mask_painter_ || mask_painter_->config.url.empty()) return;
-  context().slots.Call<Slot::kSetMaskImageReady>(object(), mask_painter_->image() != nullptr);
+  slots().Call<Slot::kSetMaskImageReady>(object(), mask_painter_->image() != nullptr);
 }
 
 }  // namespace tarnwell

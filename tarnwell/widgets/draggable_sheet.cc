@@ -12,11 +12,11 @@ void DraggableSheet::ScrollTo(const SheetScrollOptions& options) {
     TARNWELL_LOG(kWarning) << "DraggableSheet widget has not been mounted, ScrollTo fail";
     return;
   }
-  context().slots.Call<Slot::kScrollDraggableSheetTo>(object(), options);
+  slots().Call<Slot::kScrollDraggableSheetTo>(object(), options);
 }
 
 void DraggableSheet::OnSizeUpdateEvent(Peer sheet, double pixels, double size) {
-  const auto window = sheet->context().window.window.lock();
+  const auto window = sheet->surroundings().window.window.lock();
   WorkletEvents* const events = window ? window->worklet_events() : nullptr;
   if (!events) return;
   events->DispatchDraggableSheetOnScrollEvent(pixels, size,

@@ -19,8 +19,8 @@ class DraggableSheet final : public WrapperWidget {
   std::string Description() const override { return "DraggableSheet"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountDraggableSheet>(this, props, OnSizeUpdateEvent,
-                                                            FirstChildObject());
+    return slots().Call<Slot::kMountDraggableSheet>(this, props, OnSizeUpdateEvent,
+                                                    FirstChildObject());
   }
   void ScrollTo(const SheetScrollOptions& options);
 

@@ -13,8 +13,8 @@ std::vector<GestureRecognizer> GestureDetector::CovertGestureRecognizer(
 }
 
 Dart_Handle GestureDetector::Mount() {
-  return context().slots.Call<Slot::kMountGestureDetector>(this, gestures_.recognizers(),
-                                                           FirstChildObject());
+  return slots().Call<Slot::kMountGestureDetector>(this, gestures_.recognizers(),
+                                                   FirstChildObject());
 }
 
 std::vector<GestureRecognizer> HandedGestures::recognizers() const {
@@ -23,7 +23,7 @@ std::vector<GestureRecognizer> HandedGestures::recognizers() const {
 
 HandedGestures::~HandedGestures() {
   if (handlers_.empty()) return;
-  widget_.context().window.RunInIsolate([handlers = std::move(handlers_)](Window& window) {
+  widget_.surroundings().window.RunInIsolate([handlers = std::move(handlers_)](Window& window) {
     for (const auto& [id, info] : handlers) {
       window.data()->slots.Call<Slot::kDropGestureHandler>(id);
     }

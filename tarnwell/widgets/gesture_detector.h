@@ -25,7 +25,7 @@ class HandedGestures {
   template <Slot slot>
   void Replace(GestureHandlers handlers) {
     handlers_ = std::move(handlers);
-    if (widget_.IsMounted()) widget_.context().slots.Call<slot>(widget_.object(), recognizers());
+    if (widget_.IsMounted()) widget_.slots().Call<slot>(widget_.object(), recognizers());
   }
 
  private:

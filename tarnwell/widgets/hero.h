@@ -19,7 +19,7 @@ class Hero final : public SizedByChild {
   std::string Description() const override { return "Hero(" + props.tag + ")"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountHeroRenderObject>(
+    return slots().Call<Slot::kMountHeroRenderObject>(
         this, props, [](Peer hero) { static_cast<const Hero*>(hero)->MarkDirty(); },
         FirstChildObject());
   }

@@ -25,14 +25,14 @@ Image::Image(WidgetManager& chain, const ImageProps& props, const Reports& repor
       props(props),
       reports_(reports),
       painter_([this] { OnPainterChanged(); }) {
-  painter_.config.runtime = context().runtime;
-  painter_.config.window = context().window;
+  painter_.config.runtime = surroundings().runtime;
+  painter_.config.window = surroundings().window;
 }
 
 Dart_Handle Image::Mount() {
   // Scripts may have set it since the widget was made.
   if (std::exchange(painter_.config.url, props.src) != props.src) is_reported_ = false;
-  return context().slots.Call<Slot::kMountImageRenderObject>(
+  return slots().Call<Slot::kMountImageRenderObject>(
       this, ImageHandlers{
                 .paint = [](Peer peer, Object canvas,
                             const NativeRect& box) { Of(peer).OnPaint(canvas, box); },
@@ -69,7 +69,7 @@ void Image::SetSrc() {
 
 // Comes outside of the isolate.
 void Image::OnPainterChanged() {
-  context().window.RunInIsolate([image = base::RefPtr(this)](Window&) {
+  surroundings().window.RunInIsolate([image = base::RefPtr(this)](Window&) {
     image->Report();
     image->MarkNeedPaint();
   });
@@ -148,7 +148,7 @@ void Image::OnLayout(Size size) {
 }
 
 void Image::AskForPixels(const engine::Rect& place) {
-  const double ratio = context().window.data->metrics().device_pixel_ratio;
+  const double ratio = surroundings().window.data->metrics().device_pixel_ratio;
   painter_.AskForPixels(paint::ToPixels(place.Width(), ratio),
                         paint::ToPixels(place.Height(), ratio));
 }
@@ -225,7 +225,7 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
 }
 
 void Image::StartFadingIn() {
-  const std::shared_ptr<Window> window = context().window.window.lock();
+  const std::shared_ptr<Window> window = surroundings().window.window.lock();
   const bool is_of_last_source = painter_.state() != paint::BaseImagePainter::State::kReady;
   if (is_of_last_source || std::exchange(is_shown_, true) || !props.fade_in || !window) return;
   // Scripts may give any number, and it is counted in nanoseconds.
@@ -242,7 +242,7 @@ void Image::StartFadingIn() {
 }
 
 void Image::MarkNeedPaint() const {
-  if (IsMounted()) context().slots.Call<Slot::kMarkImageRenderObjectNeedsPaint>(object());
+  if (IsMounted()) slots().Call<Slot::kMarkImageRenderObjectNeedsPaint>(object());
 }
 
 }  // namespace tarnwell

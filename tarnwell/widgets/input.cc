@@ -20,23 +20,22 @@ Dart_Handle Input::Mount() {
   if (props.ui_on_keyboard_status_change) {
     handlers.page_bottom_padding_change = &OnPageBottomPaddingChangeHandler;
   }
-  return context().slots.Call<Slot::kMountInputRenderObject>(
-      this, all, CreateTextShadows(*this, style()), handlers);
+  return slots().Call<Slot::kMountInputRenderObject>(this, all, CreateTextShadows(*this, style()),
+                                                     handlers);
 }
 
 bool Input::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
   using enum CSSPropertyID;
   if (id == kTextAlign) {
     if (IsMounted()) {
-      context().slots.Call<Slot::kUpdateInputTextAlign>(object(), TextAlignOf(style));
+      slots().Call<Slot::kUpdateInputTextAlign>(object(), TextAlignOf(style));
     }
     return true;
   }
   if (!ChangesTextSize(id)) return false;
   if (IsMounted()) {
     if (id == kTextShadow) {
-      context().slots.Call<Slot::kUpdateInputTextShadows>(object(),
-                                                          CreateTextShadows(*this, style));
+      slots().Call<Slot::kUpdateInputTextShadows>(object(), CreateTextShadows(*this, style));
     } else {
       SendTextStyle(*this, TextReceiver::kInput, id, style);
       if (id == kFontWeight && !props.placeholder_font_weight) SendPlaceholderStyle(style);
@@ -49,7 +48,7 @@ bool Input::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
 void Input::SendPlaceholderStyle(const ComputedStyle& style) const {
   if (!IsMounted()) return;
   const auto weight = static_cast<uint8_t>(style.inherited().font_weight);
-  context().slots.Call<Slot::kUpdateInputPlaceholderStyle>(
+  slots().Call<Slot::kUpdateInputPlaceholderStyle>(
       object(), props.placeholder_font_weight.value_or(weight), props.placeholder_color,
       props.placeholder_font_size);
 }
@@ -58,8 +57,8 @@ Size Input::MeasureContent(Size min, Size available, MeasureMode width_mode, Mea
                            Size room) {
   if (!IsMounted()) return {-1, -1};
   const auto measure = [&](float width) {
-    return context().slots.Call<Slot::kMeasureInputRenderObject>(object(), min,
-                                                                 Size{width, available.height});
+    return slots().Call<Slot::kMeasureInputRenderObject>(object(), min,
+                                                         Size{width, available.height});
   };
   Size size = measure(available.width);
   if (width_mode == MeasureMode::AtMost && size.width > room.width) size = measure(room.width);
@@ -67,7 +66,7 @@ Size Input::MeasureContent(Size min, Size available, MeasureMode width_mode, Mea
 }
 
 void Input::OnPageBottomPaddingChangeHandler(Peer peer, double padding) {
-  const std::shared_ptr<Window> window = peer->context().window.window.lock();
+  const std::shared_ptr<Window> window = peer->surroundings().window.window.lock();
   if (!window) return;
   window->keyboard().SetPageBottomPadding(peer->view_tag(), padding);
 }

@@ -53,7 +53,7 @@ void LazyMountableContainerWidget::TellRemoved(Widget& child) {
   // The framework looks at the list when all is told. Until then a row that has gone elsewhere must
   // not seem to lie here: this container may come to lie in the row.
   if (child.parent() && child.parent() != this && IsMounted() && child.IsMounted()) {
-    context().slots.Call<Slot::kScrollViewRemoveChild>(object(), child.object());
+    slots().Call<Slot::kScrollViewRemoveChild>(object(), child.object());
   }
 }
 
@@ -108,7 +108,7 @@ void LazyMountableContainerWidget::RunWhenAllAreMounted(base::Closure callback) 
 void LazyMountableContainerWidget::ScheduleListViewIdleMount() {
   next_to_mount_ = nullptr;
   if (idle_mount_scheduled_) return;
-  const std::shared_ptr<Window> window = context().window.window.lock();
+  const std::shared_ptr<Window> window = surroundings().window.window.lock();
   if (!window) return;
   idle_mount_scheduled_ = true;
   window->animator().ScheduleIdleCallback(
@@ -120,7 +120,7 @@ void LazyMountableContainerWidget::ScheduleListViewIdleMount() {
 
 bool LazyMountableContainerWidget::MountInIdleTime(base::TimePoint deadline) {
   bool has_more = false;
-  context().window.RunInIsolate([&](Window&) {
+  surroundings().window.RunInIsolate([&](Window&) {
     if (!IsMounted()) return;  // The next mount begins anew.
     // Whoever stands before it and can't be mounted has had its turn.
     const base::RefPtr<Widget> next = std::exchange(next_to_mount_, nullptr);

@@ -28,10 +28,10 @@ class ScrollViewPrelayoutNotifier {
 // framework asks for it.
 //
 //   Dart_Handle ListView::Mount() {
-//     return context().slots.Call<Slot::kMountListView>(this, ..., LazyChildrenList());
+//     return slots().Call<Slot::kMountListView>(this, ..., LazyChildrenList());
 //   }
 //   void ListView::ForceUpdateLazyMountContainer() {
-//     context().slots.Call<Slot::kListViewRefreshLazyChildren>(object());
+//     slots().Call<Slot::kListViewRefreshLazyChildren>(object());
 //   }
 class LazyMountableContainerWidget : public Widget {
  public:

@@ -27,8 +27,7 @@ class Sliver : public Base {
   void ApplyBackground(CSSPropertyID id, const ComputedStyle& style, Props& props) {
     if (id != CSSPropertyID::kBackgroundColor) return;
     props.background = style.background().color;
-    if (this->IsMounted())
-      this->context().slots.template Call<slot>(this->object(), props.background);
+    if (this->IsMounted()) this->slots().template Call<slot>(this->object(), props.background);
   }
 };
 
@@ -136,7 +135,7 @@ class BuilderItem final : public Sliver<ContainerWidget> {
       : Sliver(chain, type_number), props(given) {}
   std::string Description() const override { return "BuilderItem"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
-  Dart_Handle Mount() override { return context().slots.Call<mount>(props.index, ChildrenList()); }
+  Dart_Handle Mount() override { return slots().Call<mount>(props.index, ChildrenList()); }
   Props props;
 
  private:
@@ -165,8 +164,8 @@ class StickySection final : public Sliver<ContainerWidget> {
   std::string Description() const override { return "StickySection"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountStickySectionRenderObject>(
-        props.push_pinned_header, props.padding, ChildrenList());
+    return slots().Call<Slot::kMountStickySectionRenderObject>(props.push_pinned_header,
+                                                               props.padding, ChildrenList());
   }
   Props props;
 
@@ -190,8 +189,8 @@ class StickyHeader final : public Sliver<WrapperWidget> {
   std::string Description() const override { return "StickyHeader"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountStickyHeaderRenderObject>(
-        this, props.padding, props.offset_top, stuck_, FirstChildObject());
+    return slots().Call<Slot::kMountStickyHeaderRenderObject>(this, props.padding, props.offset_top,
+                                                              stuck_, FirstChildObject());
   }
   // Scripts have begun to listen.
   void Listen(OnPeerBool stuck);
@@ -208,7 +207,7 @@ class NestedScrollHeader final : public Sliver<ContainerWidget> {
   std::string Description() const override { return "NestedScrollHeader"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountNestedScrollHeader>(ChildrenList());
+    return slots().Call<Slot::kMountNestedScrollHeader>(ChildrenList());
   }
 
  private:
@@ -230,7 +229,7 @@ class NestedScrollBody final : public Sliver<ContainerWidget> {
   std::string Description() const override { return "NestedScrollBody"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountNestedScrollBody>(props.offset_top, ChildrenList());
+    return slots().Call<Slot::kMountNestedScrollBody>(props.offset_top, ChildrenList());
   }
   // Its children fill what `offset_top` leaves of the scroll view: percentages refer to that.
   const YogaNode* ContainerOfChildren() const override { return nullptr; }

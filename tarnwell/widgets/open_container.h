@@ -18,7 +18,7 @@ class OpenContainer final : public SizedByChild {
   std::string Description() const override { return "OpenContainer"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountOpenContainerRenderObject>(props, FirstChildObject());
+    return slots().Call<Slot::kMountOpenContainerRenderObject>(props, FirstChildObject());
   }
 
   Props props;

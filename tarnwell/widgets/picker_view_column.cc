@@ -3,25 +3,25 @@
 namespace tarnwell {
 
 Dart_Handle PickerViewColumn::Mount() {
-  return context().slots.Call<Slot::kMountPickerViewColumn>(this, props, handlers_, ChildrenList());
+  return slots().Call<Slot::kMountPickerViewColumn>(this, props, handlers_, ChildrenList());
 }
 
 void PickerViewColumn::ListenToChanges(OnPeerInt handler) {
   handlers_.change = handler;
   if (IsMounted()) {
-    context().slots.Call<Slot::kUpdatePickerColumnOnChangeHandler>(object(), handler);
+    slots().Call<Slot::kUpdatePickerColumnOnChangeHandler>(object(), handler);
   }
 }
 void PickerViewColumn::ListenToStarts(OnPeer handler) {
   handlers_.start = handler;
   if (IsMounted()) {
-    context().slots.Call<Slot::kUpdatePickerColumnOnStartHandler>(object(), handler);
+    slots().Call<Slot::kUpdatePickerColumnOnStartHandler>(object(), handler);
   }
 }
 void PickerViewColumn::ListenToEnds(OnPeer handler) {
   handlers_.end = handler;
   if (IsMounted()) {
-    context().slots.Call<Slot::kUpdatePickerColumnOnEndHandler>(object(), handler);
+    slots().Call<Slot::kUpdatePickerColumnOnEndHandler>(object(), handler);
   }
 }
 

@@ -27,8 +27,8 @@ ScrollView::ScrollView(WidgetManager& chain, Props given, const ScrollViewHandle
       runtime_(std::move(runtime)) {}
 
 Dart_Handle ScrollView::Mount() {
-  return context().slots.Call<Slot::kMountScrollView>(
-      this, props, gestures.recognizers(), HeaderObject(), Handlers(), LazyChildrenList());
+  return slots().Call<Slot::kMountScrollView>(this, props, gestures.recognizers(), HeaderObject(),
+                                              Handlers(), LazyChildrenList());
 }
 
 ObjectOrNull ScrollView::HeaderObject() const {
@@ -44,7 +44,7 @@ const YogaNode* ScrollView::ContainerOfChildren() const {
 }
 
 void ScrollView::ForceUpdateLazyMountContainer() {
-  context().slots.Call<Slot::kScrollViewRefreshLazyChildren>(object());
+  slots().Call<Slot::kScrollViewRefreshLazyChildren>(object());
 }
 
 // --- Reports: worklets that listen keep them from the scripts ---
@@ -93,7 +93,7 @@ ScrollViewHandlers ScrollView::Handlers() const {
 // --- What scripts and worklets ask for ---
 
 void ScrollView::ApplyScrollTo(const ScrollToOptions& options) {
-  if (IsMounted()) context().slots.Call<Slot::kScrollViewScrollTo>(object(), options);
+  if (IsMounted()) slots().Call<Slot::kScrollViewScrollTo>(object(), options);
 }
 
 void ScrollView::RunNowOrOnIdleMountCompleted(std::function<void(ScrollView&)> task) {
@@ -132,14 +132,13 @@ void ScrollView::ApplyScrollIntoView(YogaNode& target, const ScrollIntoViewOptio
   if (!IsMounted()) return;
   RunNowOrOnIdleMountCompleted([row = base::RefPtr<YogaNode>(&target), options](ScrollView& view) {
     if (!view.IsMounted() || !row->IsMounted()) return;
-    view.context().slots.Call<Slot::kScrollViewScrollIntoView>(view.object(), row->object(),
-                                                               options);
+    view.slots().Call<Slot::kScrollViewScrollIntoView>(view.object(), row->object(), options);
   });
 }
 
 void ScrollView::HoldPosition() {
   if (IsMounted()) {
-    context().slots.Call<Slot::kScrollViewHoldPosition>(object());
+    slots().Call<Slot::kScrollViewHoldPosition>(object());
   } else {
     TARNWELL_LOG(kWarning) << "scrollView widget has not been mounted, hold position fail";
   }
@@ -148,8 +147,7 @@ void ScrollView::HoldPosition() {
 void ScrollView::RequestRefresherRefresh(bool open, int32_t duration_ms,
                                          const std::string& easing) {
   if (IsMounted()) {
-    context().slots.Call<Slot::kScrollViewRequestRefresherRefresh>(object(), open, duration_ms,
-                                                                   easing);
+    slots().Call<Slot::kScrollViewRequestRefresherRefresh>(object(), open, duration_ms, easing);
   } else {
     TARNWELL_LOG(kWarning)
         << "scrollView widget has not been mounted, requestRefresherRefresh fail";
@@ -159,8 +157,7 @@ void ScrollView::RequestRefresherRefresh(bool open, int32_t duration_ms,
 void ScrollView::RequestRefresherTwoLevel(bool open, int32_t duration_ms,
                                           const std::string& easing) {
   if (IsMounted()) {
-    context().slots.Call<Slot::kScrollViewRequestRefresherTwoLevel>(object(), open, duration_ms,
-                                                                    easing);
+    slots().Call<Slot::kScrollViewRequestRefresherTwoLevel>(object(), open, duration_ms, easing);
   } else {
     TARNWELL_LOG(kWarning)
         << "scrollView widget has not been mounted, requestRefresherTwoLevel fail";
@@ -188,7 +185,7 @@ void ScrollView::SchedulePrelayout(int32_t new_children) {
 }
 
 void ScrollView::PrelayoutInIdleTime() {
-  const std::shared_ptr<Window> window = context().window.window.lock();
+  const std::shared_ptr<Window> window = surroundings().window.window.lock();
   if (!window) return;
   window->animator().ScheduleIdleCallback([self = Weak(*this)](base::TimePoint) {
     const auto view = self.Lock();
@@ -197,9 +194,9 @@ void ScrollView::PrelayoutInIdleTime() {
     const double extent = std::min(static_cast<double>(view->props.prelayout_estimated_extent) *
                                        std::exchange(view->children_to_prelay_, 0),
                                    kMostPrelayout);
-    view->context().window.RunInIsolate([&](Window&) {
+    view->surroundings().window.RunInIsolate([&](Window&) {
       if (!view->IsMounted()) return;
-      view->context().slots.Call<Slot::kScrollViewPrelayout>(view->object(), extent);
+      view->slots().Call<Slot::kScrollViewPrelayout>(view->object(), extent);
     });
     return false;
   });
@@ -207,7 +204,7 @@ void ScrollView::PrelayoutInIdleTime() {
 
 DOMScrollPosition ScrollView::GetScrollPosition() const {
   if (!IsMounted()) return {};
-  return context().slots.Call<Slot::kScrollViewGetScrollPosition>(object());
+  return slots().Call<Slot::kScrollViewGetScrollPosition>(object());
 }
 
 }  // namespace tarnwell

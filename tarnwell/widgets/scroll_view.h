@@ -51,7 +51,7 @@ class ScrollView final : public LazyMountableContainerWidget {
   // Whoever is to hear it now.
   template <Slot slot, auto handler>
   void TellHandler() const {
-    context().slots.Call<slot>(object(), Handlers().*handler);
+    slots().Call<slot>(object(), Handlers().*handler);
   }
 
   // The containers in it have got so many children.

@@ -21,20 +21,19 @@ class Snapshot final : public SizedByChild {
   std::string Description() const override { return "Snapshot"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountSnapshotRenderObject>(props.as_picture,
-                                                                  FirstChildObject());
+    return slots().Call<Slot::kMountSnapshotRenderObject>(props.as_picture, FirstChildObject());
   }
 
   // For worklets.
   void ApplyAllowSnapshotting(bool as_picture) {
     props.as_picture = as_picture;
-    if (IsMounted()) context().slots.Call<Slot::kUpdateSnapshotMode>(object(), as_picture);
+    if (IsMounted()) slots().Call<Slot::kUpdateSnapshotMode>(object(), as_picture);
   }
   // Answers once, without bytes if there is no picture.
   void TakeSnapshot(ImageByteFormat format, ByteCompletion done) {
     auto completion = std::make_unique<ByteCompletion>(std::move(done));
     if (IsMounted() &&
-        context().slots.Call<Slot::kSnapshotTakeSnapshot>(object(), format, completion.get())) {
+        slots().Call<Slot::kSnapshotTakeSnapshot>(object(), format, completion.get())) {
       static_cast<void>(completion.release());  // the framework's now
     } else {
       (*completion)({});

@@ -35,11 +35,11 @@ double OpacityOf(const ComputedStyle& style) {
 }  // namespace
 
 Dart_Handle Opacity::Mount() {
-  return context().slots.Call<Slot::kMountOpacity>(FirstChildObject(), OpacityOf(style()));
+  return slots().Call<Slot::kMountOpacity>(FirstChildObject(), OpacityOf(style()));
 }
 
 void Opacity::SendOpacity() const {
-  if (IsMounted()) context().slots.Call<Slot::kUpdateOpacity>(object(), OpacityOf(style()));
+  if (IsMounted()) slots().Call<Slot::kUpdateOpacity>(object(), OpacityOf(style()));
 }
 
 // --- Filters: the framework takes the first function of a list ---
@@ -65,26 +65,26 @@ Filter FilterOf(const FilterOperations& filter) {
 
 Dart_Handle FilterWidget::Mount() {
   const Filter filter = FilterOf(style().non_inherited().filter);
-  return context().slots.Call<Slot::kMountFilter>(filter.type, FirstChildObject(), filter.amount);
+  return slots().Call<Slot::kMountFilter>(filter.type, FirstChildObject(), filter.amount);
 }
 
 void FilterWidget::SendFilter() const {
   if (!IsMounted()) return;
   const Filter filter = FilterOf(style().non_inherited().filter);
-  context().slots.Call<Slot::kUpdateFilter>(object(), filter.type, filter.amount);
+  slots().Call<Slot::kUpdateFilter>(object(), filter.type, filter.amount);
 }
 
 Dart_Handle BackdropFilter::Mount() {
   const Filter filter = FilterOf(style().non_inherited().backdrop_filter);
-  return context().slots.Call<Slot::kMountBackdropFilter>(filter.type, filter.amount,
-                                                          RadiiOf(style()), FirstChildObject());
+  return slots().Call<Slot::kMountBackdropFilter>(filter.type, filter.amount, RadiiOf(style()),
+                                                  FirstChildObject());
 }
 
 void BackdropFilter::SendFilter() const {
   if (!IsMounted()) return;
   const Filter filter = FilterOf(style().non_inherited().backdrop_filter);
-  context().slots.Call<Slot::kUpdateBackdropFilterRadius>(object(), RadiiOf(style()));
-  context().slots.Call<Slot::kUpdateBackdropFilter>(object(), filter.type, filter.amount);
+  slots().Call<Slot::kUpdateBackdropFilterRadius>(object(), RadiiOf(style()));
+  slots().Call<Slot::kUpdateBackdropFilter>(object(), filter.type, filter.amount);
 }
 
 // --- Clip ---
@@ -92,7 +92,7 @@ void BackdropFilter::SendFilter() const {
 namespace {
 EdgeInsets BorderWidthsOf(const Widget& widget) {
   const ComputedStyle& style = widget.style();
-  const double ratio = widget.context().window.data->metrics().device_pixel_ratio;
+  const double ratio = widget.surroundings().window.data->metrics().device_pixel_ratio;
   const auto width = [ratio](const Length& length) { return LineWidth(length.GetValue(), ratio); };
   return {width(style.GetBorderLeftWidth()), width(style.GetBorderTopWidth()),
           width(style.GetBorderRightWidth()), width(style.GetBorderBottomWidth())};
@@ -104,23 +104,23 @@ bool ClipRRect::IsDisabled() const {
 }
 
 Dart_Handle ClipRRect::Mount() {
-  return context().slots.Call<Slot::kMountClipRRect>(IsDisabled(), RadiiOf(style()),
-                                                     BorderWidthsOf(*this), FirstChildObject());
+  return slots().Call<Slot::kMountClipRRect>(IsDisabled(), RadiiOf(style()), BorderWidthsOf(*this),
+                                             FirstChildObject());
 }
 
 void ClipRRect::OnMounted() {
   if (const YGConnector* connector = chain()->connector(); connector && connector->IsMounted()) {
-    context().slots.Call<Slot::kSetConnectorClip>(connector->object(), object());
+    slots().Call<Slot::kSetConnectorClip>(connector->object(), object());
   }
 }
 
 void ClipRRect::SendClip() const {
   if (!IsMounted()) return;
   if (IsDisabled()) {
-    context().slots.Call<Slot::kDisableClipRRect>(object());
+    slots().Call<Slot::kDisableClipRRect>(object());
   } else {
-    context().slots.Call<Slot::kUpdateClipRRectRadius>(object(), RadiiOf(style()));
-    context().slots.Call<Slot::kUpdateClipRRectBorderWidth>(object(), BorderWidthsOf(*this));
+    slots().Call<Slot::kUpdateClipRRectRadius>(object(), RadiiOf(style()));
+    slots().Call<Slot::kUpdateClipRRectBorderWidth>(object(), BorderWidthsOf(*this));
   }
 }
 

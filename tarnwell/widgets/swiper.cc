@@ -3,13 +3,13 @@
 namespace tarnwell {
 
 Dart_Handle Swiper::Mount() {
-  return context().slots.Call<Slot::kMountSwiperRenderObject>(this, props, gestures.recognizers(),
-                                                              handlers_, ChildrenList());
+  return slots().Call<Slot::kMountSwiperRenderObject>(this, props, gestures.recognizers(),
+                                                      handlers_, ChildrenList());
 }
 
 void Swiper::ListenToScroll(OnSwiperScroll handler) {
   if (std::exchange(handlers_.scroll, handler) == handler || !IsMounted()) return;
-  context().slots.Call<Slot::kSwiperSetScrollCallback>(object(), handler);
+  slots().Call<Slot::kSwiperSetScrollCallback>(object(), handler);
 }
 
 }  // namespace tarnwell

@@ -63,7 +63,7 @@ Dart_Handle Text::Mount() {
   shown.soft_wrap = style().inherited().white_space != WhiteSpaceType::kNowrap;
   const List spans = Dart_NewList_DL(1);
   Dart_ListSetAt_DL(spans, 0, first_child()->object());
-  return context().slots.Call<Slot::kMountTextRenderObject>(
+  return slots().Call<Slot::kMountTextRenderObject>(
       this, shown, [](Peer text) { static_cast<const Text*>(text)->MarkDirty(); }, spans);
 }
 
@@ -76,32 +76,31 @@ TextOverflow Text::OverflowOf(const ComputedStyle& style) const {
 }
 
 void Text::SendOverflow(const ComputedStyle& style) const {
-  if (IsMounted()) context().slots.Call<Slot::kUpdateTextOverflow>(object(), OverflowOf(style));
+  if (IsMounted()) slots().Call<Slot::kUpdateTextOverflow>(object(), OverflowOf(style));
   Changed(/*changes_size=*/true, /*children_changed=*/false);
 }
 
 void Text::SendMaxLines() const {
-  if (IsMounted()) context().slots.Call<Slot::kUpdateTextMaxLines>(object(), props.max_lines);
+  if (IsMounted()) slots().Call<Slot::kUpdateTextMaxLines>(object(), props.max_lines);
   Changed(/*changes_size=*/true, /*children_changed=*/false);
 }
 
 bool Text::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
-  const FfiTable& slots = context().slots;
   switch (id) {
     case CSSPropertyID::kBackgroundColor:  // Of the box around it.
       return false;
     case CSSPropertyID::kTextAlign:
-      if (IsMounted()) slots.Call<Slot::kUpdateTextAlign>(object(), TextAlignOf(style));
+      if (IsMounted()) slots().Call<Slot::kUpdateTextAlign>(object(), TextAlignOf(style));
       return false;  // The layout engine has it as well.
     case CSSPropertyID::kDirection:
       if (IsMounted()) {
-        slots.Call<Slot::kUpdateTextDirection>(object(), style.inherited().direction);
+        slots().Call<Slot::kUpdateTextDirection>(object(), style.inherited().direction);
       }
       return true;
     case CSSPropertyID::kWhiteSpace:
       if (IsMounted()) {
         const bool soft_wrap = style.inherited().white_space != WhiteSpaceType::kNowrap;
-        slots.Call<Slot::kUpdateTextSoftWrap>(object(), soft_wrap);
+        slots().Call<Slot::kUpdateTextSoftWrap>(object(), soft_wrap);
       }
       SendOverflow(style);
       return true;
@@ -120,15 +119,15 @@ bool Text::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
 void Text::Changed(bool changes_size, bool children_changed) const {
   if (!IsMounted()) return;
   if (changes_size) MarkDirty();
-  context().slots.Call<Slot::kNotifyTextChanged>(object(), children_changed);
+  slots().Call<Slot::kNotifyTextChanged>(object(), children_changed);
 }
 
 Size Text::MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode,
                           Size room) {
   if (!IsMounted()) return {-1, -1};
   const auto measure = [&](float least_width, float width) {
-    return context().slots.Call<Slot::kMeasureTextRenderObject>(
-        object(), Size{least_width, min.height}, Size{width, available.height});
+    return slots().Call<Slot::kMeasureTextRenderObject>(object(), Size{least_width, min.height},
+                                                        Size{width, available.height});
   };
   // Words are broken where the room ends, also when nothing but the words makes the width.
   const float most = available.width;
@@ -142,7 +141,7 @@ Size Text::MeasureContent(Size min, Size available, MeasureMode width_mode, Meas
 
 float Text::GetDistanceToBaseline(float width, float height) {
   if (!IsMounted()) return 0;
-  return context().slots.Call<Slot::kGetTextDistanceToBaseline>(object(), Size{width, height});
+  return slots().Call<Slot::kGetTextDistanceToBaseline>(object(), Size{width, height});
 }
 
 // --- TextSpan ---
@@ -159,7 +158,7 @@ Dart_Handle TextSpan::Mount() {
   TextStyle text_style = TextStyleOf(style());
   // That of a root belongs to its box.
   if (chain()->layout_node()) text_style.background = kTransparent;
-  return context().slots.Call<Slot::kMountTextSpanRenderObject>(
+  return slots().Call<Slot::kMountTextSpanRenderObject>(
       this, words_, text_style, CreateTextShadows(*this, style()), ChildrenList());
 }
 
@@ -168,7 +167,7 @@ bool TextSpan::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) 
   if (!changes_size) return false;
   if (!IsMounted()) return true;  // Its mount reads the style.
   if (id == CSSPropertyID::kTextShadow) {
-    context().slots.Call<Slot::kUpdateTextSpanShadows>(object(), CreateTextShadows(*this, style));
+    slots().Call<Slot::kUpdateTextSpanShadows>(object(), CreateTextShadows(*this, style));
   } else {
     SendTextStyle(*this, TextReceiver::kSpan, id, style);
   }
@@ -179,7 +178,7 @@ bool TextSpan::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) 
 void TextSpan::SetWords(const std::string& words) {
   words_ = words;
   if (!IsMounted()) return;
-  context().slots.Call<Slot::kUpdateTextSpanText>(object(), words_);
+  slots().Call<Slot::kUpdateTextSpanText>(object(), words_);
   if (const Text* text = TextAround(*this)) text->Changed(/*changes_size=*/true, false);
 }
 
@@ -188,8 +187,8 @@ void TextSpan::SendChildren(const Widget& widget) {
   const auto& span = static_cast<const TextSpan&>(widget);
   const Text* const text = TextAround(span);
   if (!text || !text->IsMounted()) return;
-  span.context().slots.Call<Slot::kUpdateTextSpanChildren>(text->object(), span.object(),
-                                                           span.ChildrenList());
+  span.slots().Call<Slot::kUpdateTextSpanChildren>(text->object(), span.object(),
+                                                   span.ChildrenList());
   text->Changed(/*changes_size=*/true, /*children_changed=*/true);
 }
 
@@ -206,14 +205,13 @@ const ChildSlots& TextSpan::child_slots() const {
 // --- WidgetSpan ---
 
 Dart_Handle WidgetSpan::Mount() {
-  return context().slots.Call<Slot::kMountWidgetSpanRenderObject>(
-      style().non_inherited().vertical_align, FirstChildObject());
+  return slots().Call<Slot::kMountWidgetSpanRenderObject>(style().non_inherited().vertical_align,
+                                                          FirstChildObject());
 }
 
 void WidgetSpan::SendAlignment() const {
   if (!IsMounted()) return;
-  context().slots.Call<Slot::kUpdateWidgetSpanAlignment>(object(),
-                                                         style().non_inherited().vertical_align);
+  slots().Call<Slot::kUpdateWidgetSpanAlignment>(object(), style().non_inherited().vertical_align);
   if (const Text* text = TextAround(*this)) text->Changed(/*changes_size=*/true, false);
 }
 

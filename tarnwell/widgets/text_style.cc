@@ -33,7 +33,7 @@ double DecorationThicknessOf(const ComputedStyle& style) {
 // One value, in the type that the slot takes.
 template <Slot slot, typename Value>
 void Send(const Widget& widget, const Value& value, const ComputedStyle& style) {
-  const FfiTable& slots = widget.context().slots;
+  const FfiTable& slots = widget.slots();
   if constexpr (slot == Slot::kUpdateTextSpanDecoration) {
     const auto& data = style.non_inherited();
     slots.Call<slot>(widget.object(), static_cast<uint8_t>(data.text_decoration_line),
@@ -124,7 +124,7 @@ ListOrNull CreateTextShadows(const Widget& widget, const ComputedStyle& style) {
   const List list = Dart_NewList_DL(static_cast<intptr_t>(shadows.size()));
   intptr_t index = static_cast<intptr_t>(shadows.size());
   for (const ShadowData& shadow : shadows) {
-    const Object object = widget.context().slots.Call<Slot::kCreateTextShadow>(
+    const Object object = widget.slots().Call<Slot::kCreateTextShadow>(
         shadow.is_current_color ? style.inherited().color : shadow.color,
         shadow.offset.x.GetValue(), shadow.offset.y.GetValue(), std::abs(shadow.blur.GetValue()));
     Dart_ListSetAt_DL(list, --index, object);

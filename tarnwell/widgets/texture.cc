@@ -2,6 +2,6 @@
 
 namespace tarnwell {
 
-void Texture::WillUnmount() { context().slots.Call<Slot::kReleaseTextureRenderObject>(object()); }
+void Texture::WillUnmount() { slots().Call<Slot::kReleaseTextureRenderObject>(object()); }
 
 }  // namespace tarnwell

@@ -22,8 +22,8 @@ class Texture final : public Widget {
   std::string Description() const override { return "Texture"; }
   size_t GetAllocationSize() const override { return sizeof(*this); }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountTextureRenderObject>(props_.view_id, props_.type,
-                                                                 props_.use_texture);
+    return slots().Call<Slot::kMountTextureRenderObject>(props_.view_id, props_.type,
+                                                         props_.use_texture);
   }
   void WillUnmount() override;
 

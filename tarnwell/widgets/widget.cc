@@ -12,7 +12,10 @@
 namespace tarnwell {
 
 Widget::Widget(WidgetManager& chain, WidgetType type)
-    : context_(chain.context()), chain_(&chain), view_tag_(chain.view_tag()), type_(type) {}
+    : surroundings_(chain.surroundings()),
+      chain_(&chain),
+      view_tag_(chain.view_tag()),
+      type_(type) {}
 
 Widget::~Widget() {
   // The links went with the node, except where a widget was never part of a chain.
@@ -20,7 +23,7 @@ Widget::~Widget() {
 }
 
 void Widget::Release() const {
-  if (DropRef()) base::DeleteOn(context_->task_runners.ui, this);
+  if (DropRef()) base::DeleteOn(surroundings_->task_runners.ui, this);
 }
 
 const ComputedStyle& Widget::style() const {
@@ -33,8 +36,8 @@ ObjectOrNull Widget::object() const {
 }
 
 void Widget::PostToShadowNode(std::function<void(ShadowNode&)> task) const {
-  context_->task_runners.js->PostTask(
-      [node_of = context_->node_of, tag = view_tag_, task = std::move(task)] {
+  surroundings_->task_runners.js->PostTask(
+      [node_of = surroundings_->node_of, tag = view_tag_, task = std::move(task)] {
         if (ShadowNode* node = node_of(tag)) task(*node);
       });
 }
@@ -108,7 +111,7 @@ void Widget::Unmount() {
   Ref();
   const auto finalize = [](void*, void* peer) {
     const auto* widget = static_cast<const Widget*>(peer);
-    const base::RefPtr<base::TaskRunner> runner = widget->context_->task_runners.ui;
+    const base::RefPtr<base::TaskRunner> runner = widget->surroundings_->task_runners.ui;
     runner->PostTask([widget = std::shared_ptr<const Widget>(
                           widget, [](const Widget* widget) { widget->Release(); })] {});
   };
@@ -149,15 +152,15 @@ void WrapperWidget::DidHandOverChildren() {
 void WrapperWidget::TellChildren() {
   Widget* child = first_child();
   new_children = 0;
-  if (was_relinked && !child) context().slots.Call<Slot::kAdoptChild>(object(), Dart_Null_DL());
+  if (was_relinked && !child) slots().Call<Slot::kAdoptChild>(object(), Dart_Null_DL());
   if (!child || !child->IsMounted() || child->told_in == this) return;
-  context().slots.Call<Slot::kAdoptChild>(object(), child->object());
+  slots().Call<Slot::kAdoptChild>(object(), child->object());
   DidHandOverChildren();
 }
 
 void WrapperWidget::TellRemoved(Widget& child) {
   child.told_in = nullptr;
-  if (IsMounted()) context().slots.Call<Slot::kAdoptChild>(object(), Dart_Null_DL());
+  if (IsMounted()) slots().Call<Slot::kAdoptChild>(object(), Dart_Null_DL());
 }
 
 // --- Containers ---

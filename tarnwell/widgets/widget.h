@@ -26,7 +26,7 @@ enum class MeasureMode : int32_t;  // layout/bonode.h
 //     std::string Description() const override { return "Fader"; }
 //     size_t GetAllocationSize() const override { return sizeof(*this); }
 //     Dart_Handle Mount() override {
-//       return context().slots.Call<Slot::kMountOpacity>(FirstChildObject(), 0.5);
+//       return slots().Call<Slot::kMountOpacity>(FirstChildObject(), 0.5);
 //     }
 //   };
 //
@@ -83,7 +83,7 @@ enum class WidgetType : uint8_t {
 };
 
 // What all widgets of a document share.
-struct WidgetContext {
+struct WidgetSurroundings {
   FfiTable& slots;
   WindowRef window;
   TaskRunners task_runners;
@@ -110,7 +110,8 @@ class Widget : public base::RefCountedThreadSafe<Widget> {
   virtual ~Widget();
   void Release() const;  // Ends it on the UI thread.
 
-  const WidgetContext& context() const { return *context_; }
+  const WidgetSurroundings& surroundings() const { return *surroundings_; }
+  FfiTable& slots() const { return surroundings_->slots; }  // The framework's functions.
   WidgetType type() const { return type_; }
   uint32_t view_tag() const { return view_tag_; }
   // Null once the node has gone; the framework may go on showing the widget for a while.
@@ -202,7 +203,7 @@ class Widget : public base::RefCountedThreadSafe<Widget> {
  private:
   void PostToShadowNode(std::function<void(ShadowNode&)> task) const;
 
-  const std::shared_ptr<const WidgetContext> context_;
+  const std::shared_ptr<const WidgetSurroundings> surroundings_;
   WidgetManager* chain_;
   Dart_PersistentHandle handle_ = nullptr;
   const uint32_t view_tag_;
@@ -242,17 +243,15 @@ constexpr Slot Behind(Slot slot, int steps) {
 // The four rows of CHILDREN follow each other: kChildSlots<Slot::kSwiperAppendChild>.
 template <Slot append>
 inline constexpr ChildSlots kChildSlots{
-    [](const Widget& parent, Object child) {
-      parent.context().slots.Call<append>(parent.object(), child);
-    },
+    [](const Widget& parent, Object child) { parent.slots().Call<append>(parent.object(), child); },
     [](const Widget& parent, Object child, Object before) {
-      parent.context().slots.Call<Behind(append, 1)>(parent.object(), child, before);
+      parent.slots().Call<Behind(append, 1)>(parent.object(), child, before);
     },
     [](const Widget& parent, Object child) {
-      parent.context().slots.Call<Behind(append, 2)>(parent.object(), child);
+      parent.slots().Call<Behind(append, 2)>(parent.object(), child);
     },
     [](const Widget& parent, List children) {
-      parent.context().slots.Call<Behind(append, 3)>(parent.object(), children);
+      parent.slots().Call<Behind(append, 3)>(parent.object(), children);
     }};
 
 // Shows all of its children and tells the framework of each edit.

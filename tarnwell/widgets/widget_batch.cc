@@ -24,20 +24,20 @@ Widget* PlaceOf(const WidgetManager& chain) {
 
 }  // namespace
 
-void WidgetBatch::Apply(const std::shared_ptr<const WidgetContext>& context,
+void WidgetBatch::Apply(const std::shared_ptr<const WidgetSurroundings>& surroundings,
                         const ComputedStyle& initial_style, CSSAnimationController* animations) {
-  CreateChains(context, initial_style);
+  CreateChains(surroundings, initial_style);
   ChangeWidgets(animations);
   ApplyOperations();
   TellFramework();
   CallWidgets();
 }
 
-void WidgetBatch::CreateChains(const std::shared_ptr<const WidgetContext>& context,
+void WidgetBatch::CreateChains(const std::shared_ptr<const WidgetSurroundings>& surroundings,
                                const ComputedStyle& initial_style) {
   for (const Creation& creation : creations) {
     WidgetManager& chain = *creation.chain;
-    chain.Open(context, initial_style, creation.has_layout_node);
+    chain.Open(surroundings, initial_style, creation.has_layout_node);
     if (creation.maker) creation.maker(chain);
     if (creation.has_layout_node && !chain.Get(WidgetIdentifier::kConcreteWidget) &&
         !chain.connector()) {

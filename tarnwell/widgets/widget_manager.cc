@@ -13,7 +13,7 @@ namespace tarnwell {
 
 // --- The end ---
 
-struct WidgetContext::DroppedChains {
+struct WidgetSurroundings::DroppedChains {
   ~DroppedChains() {
     for (const WidgetManager* chain : chains) delete chain;
   }
@@ -22,30 +22,30 @@ struct WidgetContext::DroppedChains {
 
 void WidgetManager::Release() const {
   if (!DropRef()) return;
-  if (!context_) {
+  if (!surroundings_) {
     delete this;
     return;
   }
-  const std::shared_ptr<const WidgetContext> context = context_;
-  auto dropped = std::make_shared<WidgetContext::DroppedChains>();
+  const std::shared_ptr<const WidgetSurroundings> surroundings = surroundings_;
+  auto dropped = std::make_shared<WidgetSurroundings::DroppedChains>();
   {
-    std::lock_guard lock(context->mutex);
+    std::lock_guard lock(surroundings->mutex);
     // Let go again before the task can run: the chains end with that one, on the UI thread.
-    if (const auto waiting = context->dropped_chains.lock()) {
+    if (const auto waiting = surroundings->dropped_chains.lock()) {
       waiting->chains.push_back(this);
       return;
     }
     dropped->chains.push_back(this);
-    context->dropped_chains = dropped;
+    surroundings->dropped_chains = dropped;
   }
   // All of one moment in one task. If the thread or the window has gone there is nothing to
   // unmount, and the chains go with the task.
-  context->task_runners.ui->PostTask([context, dropped = std::move(dropped)] {
+  surroundings->task_runners.ui->PostTask([surroundings, dropped = std::move(dropped)] {
     {
-      std::lock_guard lock(context->mutex);
-      context->dropped_chains.reset();
+      std::lock_guard lock(surroundings->mutex);
+      surroundings->dropped_chains.reset();
     }
-    context->window.RunInIsolate([dropped](Window&) {
+    surroundings->window.RunInIsolate([dropped](Window&) {
       for (const WidgetManager* chain : dropped->chains) {
         const_cast<WidgetManager*>(chain)->Unmount();
       }
@@ -69,9 +69,9 @@ void WidgetManager::Unmount() {
 
 // --- The chain ---
 
-void WidgetManager::Open(std::shared_ptr<const WidgetContext> context,
+void WidgetManager::Open(std::shared_ptr<const WidgetSurroundings> surroundings,
                          const ComputedStyle& initial_style, bool has_layout_node) {
-  context_ = std::move(context);
+  surroundings_ = std::move(surroundings);
   shown_style_ = base::RefPtr(&initial_style);
   if (has_layout_node) {
     Set(WidgetIdentifier::kLayoutNode, base::MakeRefCounted<YogaNode>(*this));

@@ -48,9 +48,9 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   // --- UI thread, in the window's isolate ---
 
   // Makes the layout node. Whoever fills the chain links it afterwards.
-  void Open(std::shared_ptr<const WidgetContext> context, const ComputedStyle& initial_style,
-            bool has_layout_node);
-  bool IsOpen() const { return context_ != nullptr; }
+  void Open(std::shared_ptr<const WidgetSurroundings> surroundings,
+            const ComputedStyle& initial_style, bool has_layout_node);
+  bool IsOpen() const { return surroundings_ != nullptr; }
 
   Widget* Get(WidgetIdentifier place) const { return places_[static_cast<size_t>(place)].get(); }
   template <class W>
@@ -77,7 +77,7 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   Widget* head() const;
   Widget* tail() const;
 
-  const std::shared_ptr<const WidgetContext>& context() const { return context_; }
+  const std::shared_ptr<const WidgetSurroundings>& surroundings() const { return surroundings_; }
 
   // Null as long as the chain isn't open.
   const ComputedStyle* shown_style() const { return shown_style_.get(); }
@@ -88,7 +88,7 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   void Unmount();
 
  private:
-  std::shared_ptr<const WidgetContext> context_;
+  std::shared_ptr<const WidgetSurroundings> surroundings_;
   std::array<base::RefPtr<Widget>, 15> places_;
   base::RefPtr<const ComputedStyle> shown_style_;
   const uint32_t view_tag_;

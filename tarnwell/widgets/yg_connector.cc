@@ -20,7 +20,7 @@ bool HasZIndexChildren(const Widget& connector) {
 }  // namespace
 
 Dart_Handle YGConnector::Mount() {
-  return context().slots.Call<Slot::kMountYGConnector>(HasZIndex(), ChildrenList());
+  return slots().Call<Slot::kMountYGConnector>(HasZIndex(), ChildrenList());
 }
 
 void YGConnector::InsertBefore(Widget& child, Widget* before) {
@@ -46,25 +46,25 @@ void YGConnector::RemoveChild(Widget& child) {
 
 void YGConnector::NotifyZIndexChange(bool had_z_index, bool has_z_index) {
   children_with_z_index_ += has_z_index - had_z_index;
-  if (IsMounted()) context().slots.Call<Slot::kConnectorZIndexChanged>(object(), HasZIndex());
+  if (IsMounted()) slots().Call<Slot::kConnectorZIndexChanged>(object(), HasZIndex());
 }
 
 const ChildSlots& YGConnector::child_slots() const {
   static constexpr ChildSlots kSlots{[](const Widget& parent, Object child) {
-                                       parent.context().slots.Call<Slot::kConnectorAppendChild>(
+                                       parent.slots().Call<Slot::kConnectorAppendChild>(
                                            parent.object(), HasZIndexChildren(parent), child);
                                      },
                                      [](const Widget& parent, Object child, Object before) {
-                                       parent.context().slots.Call<Slot::kConnectorInsertChild>(
+                                       parent.slots().Call<Slot::kConnectorInsertChild>(
                                            parent.object(), HasZIndexChildren(parent), child,
                                            before);
                                      },
                                      [](const Widget& parent, Object child) {
-                                       parent.context().slots.Call<Slot::kConnectorRemoveChild>(
+                                       parent.slots().Call<Slot::kConnectorRemoveChild>(
                                            parent.object(), HasZIndexChildren(parent), child);
                                      },
                                      [](const Widget& parent, List children) {
-                                       parent.context().slots.Call<Slot::kConnectorUpdateChildren>(
+                                       parent.slots().Call<Slot::kConnectorUpdateChildren>(
                                            parent.object(), HasZIndexChildren(parent), children);
                                      }};
   return kSlots;

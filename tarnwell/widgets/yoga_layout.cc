@@ -42,9 +42,9 @@ void YogaNode::CalculateLayout(float width, float height) {
   // The layout engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
   if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
-  if (context().window.window.expired()) return;
+  if (surroundings().window.window.expired()) return;
 
-  const Size viewport = context().window.data->metrics().viewport;
+  const Size viewport = surroundings().window.data->metrics().viewport;
   if (container) {
     BONodeCalculateRowLayout(bo_node_, width, height, viewport.width, viewport.height,
                              containing.width, containing.height);
@@ -59,8 +59,8 @@ void YogaNode::CalculateLayout(float width, float height) {
   layout_.horizontal_margins =
       RoundUp(BONodeLayoutGetMarginLeft(bo_node_) + BONodeLayoutGetMarginRight(bo_node_));
   if (pass.reports.empty()) return;
-  context().task_runners.js->PostTask(
-      [listener_of = context().listener_of, reports = std::move(pass.reports)] {
+  surroundings().task_runners.js->PostTask(
+      [listener_of = surroundings().listener_of, reports = std::move(pass.reports)] {
         for (const auto& [view_tag, box] : reports) {
           if (GeometryListener* listener = listener_of(view_tag)) listener->DidLayOut(box);
         }
@@ -125,19 +125,19 @@ bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
     if (reports_layout_) pass.reports.emplace_back(view_tag(), box);
   }
   if (!layout_finished_.empty() && IsMounted()) {
-    context().slots.Call<Slot::kLayoutFinishedPending>(object());
+    slots().Call<Slot::kLayoutFinishedPending>(object());
   }
   const bool looks_different = has_changed || has_new_insets || has_changed_children;
   layout_.changed = looks_different;
   if (has_changed_children && IsMounted()) {
-    context().slots.Call<Slot::kDescendantLayoutChanged>(object());
+    slots().Call<Slot::kDescendantLayoutChanged>(object());
   }
   return looks_different;
 }
 
 Size YogaNode::CalculateDryLayout(float width) const {
-  if (context().window.window.expired()) return {};
-  const Size viewport = context().window.data->metrics().viewport;
+  if (surroundings().window.window.expired()) return {};
+  const Size viewport = surroundings().window.data->metrics().viewport;
   const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
   const BOLayoutSize size =
       container
@@ -164,11 +164,11 @@ void YogaNode::EnqueueLayoutFinished(uint32_t request) {
   // The answer comes with the next frame, after its layout. Nobody has asked for one if a child
   // only came and went.
   if (BONodeIsDirty(bo_node_)) NotifyNeedsLayout();
-  context().slots.Call<Slot::kLayoutFinishedPending>(object());
+  slots().Call<Slot::kLayoutFinishedPending>(object());
 }
 
 void YogaNode::OnMounted() {
-  if (!layout_finished_.empty()) context().slots.Call<Slot::kLayoutFinishedPending>(object());
+  if (!layout_finished_.empty()) slots().Call<Slot::kLayoutFinishedPending>(object());
 }
 
 void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
@@ -185,7 +185,7 @@ void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
 void YogaNode::AnswerNow(uint32_t request) {
   GeometryAnswer answer;
   if (IsMounted()) {
-    const NativeRect rect = context().slots.Call<Slot::kGetBoundingClientRect>(object());
+    const NativeRect rect = slots().Call<Slot::kGetBoundingClientRect>(object());
     answer.in_window = {static_cast<float>(rect.left), static_cast<float>(rect.top),
                         static_cast<float>(rect.width), static_cast<float>(rect.height)};
   }
@@ -193,8 +193,8 @@ void YogaNode::AnswerNow(uint32_t request) {
 }
 
 void YogaNode::TellListener(std::function<void(GeometryListener&)> tell) const {
-  context().task_runners.js->PostTask(
-      [listener_of = context().listener_of, tag = view_tag(), tell = std::move(tell)] {
+  surroundings().task_runners.js->PostTask(
+      [listener_of = surroundings().listener_of, tag = view_tag(), tell = std::move(tell)] {
         if (GeometryListener* listener = listener_of(tag)) tell(*listener);
       });
 }
@@ -226,7 +226,7 @@ void YogaNode::SetIntersectionListener(EdgeInsets margins, std::vector<float> th
                                        bool has_listener) {
   intersection_ = std::make_unique<Intersection>(margins, std::move(thresholds), has_listener);
   if (IsMounted()) {
-    context().slots.Call<Slot::kSetIntersectionListener>(object(), intersection_options());
+    slots().Call<Slot::kSetIntersectionListener>(object(), intersection_options());
   }
 }
 
@@ -246,7 +246,7 @@ void YogaNode::TakeSnapshot(uint32_t request, ImageByteFormat format) {
   auto* completion = new ByteCompletion([self = base::RefPtr(this), request](auto bytes) {
     self->Answer({request}, {.snapshot = std::move(bytes)});
   });
-  context().slots.Call<Slot::kSnapshotYogaNode>(
+  slots().Call<Slot::kSnapshotYogaNode>(
       object(), format, completion, +[](ByteCompletion* completion, ByteSpan bytes) {
         (*completion)({bytes.begin(), bytes.end()});
         delete completion;

@@ -73,7 +73,7 @@ Dart_Handle YogaNode::Mount() {
     if (connector && this == chain()->layout_node()) content = connector->object();
     state.is_part = chain()->layout_node()->is_part_;
   }
-  return context().slots.Call<Slot::kMountYogaNode>(this, state, content, FirstChildObject());
+  return slots().Call<Slot::kMountYogaNode>(this, state, content, FirstChildObject());
 }
 
 void YogaNode::WillUnmount() {
@@ -101,7 +101,7 @@ void YogaNode::SetOverflow(const ComputedStyle& style) {
 }
 
 void YogaNode::SetBorderWidth(const ComputedStyle& style) {
-  const double ratio = context().window.data->metrics().device_pixel_ratio;
+  const double ratio = surroundings().window.data->metrics().device_pixel_ratio;
   const auto set = [&](void (*setter)(NodePtr, float), const Length& width) {
     if (width.kind() == Length::Kind::Fixed || width.IsCalculated()) {
       setter(bo_node_, LineWidth(width.GetValue(), ratio));
@@ -136,7 +136,7 @@ void YogaNode::SetVisibility(const ComputedStyle& style) {
   if (Widget* inner = chain()->Get(WidgetIdentifier::kInnerLayoutNode); inner && inner != this) {
     static_cast<YogaNode*>(inner)->SetVisibility(style);
   }
-  if (IsMounted()) context().slots.Call<Slot::kSetVisibility>(object(), visible);
+  if (IsMounted()) slots().Call<Slot::kSetVisibility>(object(), visible);
 }
 
 uint8_t YogaNode::PointerEventsValue() const {
@@ -148,7 +148,7 @@ void YogaNode::SetPointerEvents() {
   if (Widget* inner = chain()->Get(WidgetIdentifier::kInnerLayoutNode); inner && inner != this) {
     static_cast<YogaNode*>(inner)->SetPointerEvents();
   }
-  if (IsMounted()) context().slots.Call<Slot::kSetPointerEvents>(object(), PointerEventsValue());
+  if (IsMounted()) slots().Call<Slot::kSetPointerEvents>(object(), PointerEventsValue());
 }
 
 void YogaNode::SetWillChange(const ComputedStyle& style) {
@@ -162,7 +162,7 @@ void YogaNode::SetTransform(const ComputedStyle& style) {
   if (is_new) {
     transform_ = std::make_unique<Transform>();
     if (IsMounted()) {
-      context().slots.Call<Slot::kSetYogaMatrixData>(object(), &transform_->matrix.m[0][0]);
+      slots().Call<Slot::kSetYogaMatrixData>(object(), &transform_->matrix.m[0][0]);
     }
   } else if (transform_->operations == operations) {
     return;
@@ -174,11 +174,11 @@ void YogaNode::SetTransform(const ComputedStyle& style) {
 void YogaNode::UpdateTransform() {
   transform_->matrix = {};
   transform_->operations.Apply(transform_->matrix, {layout_.width, layout_.height});
-  if (IsMounted()) context().slots.Call<Slot::kYogaTransformChanged>(object());
+  if (IsMounted()) slots().Call<Slot::kYogaTransformChanged>(object());
 }
 
 void YogaNode::SetTransformOrigin() {
-  if (IsMounted()) context().slots.Call<Slot::kSetTransformOrigin>(object(), Origin());
+  if (IsMounted()) slots().Call<Slot::kSetTransformOrigin>(object(), Origin());
 }
 
 TransformOrigin YogaNode::Origin() const {
@@ -201,14 +201,14 @@ bool YogaNode::OriginDependsOnBox() const {
 }
 
 void YogaNode::NotifyNeedsLayout() const {
-  if (IsMounted()) context().slots.Call<Slot::kMarkRenderObjectNeedsLayout>(object());
+  if (IsMounted()) slots().Call<Slot::kMarkRenderObjectNeedsLayout>(object());
 }
 
 // --- What elements ask for ---
 
 void YogaNode::SetListenerOption(bool option) {
   listener_option_ = option;
-  if (IsMounted()) context().slots.Call<Slot::kSetListenerOption>(object(), option);
+  if (IsMounted()) slots().Call<Slot::kSetListenerOption>(object(), option);
 }
 
 void YogaNode::SetMeasurableNode(LayoutMeasurable& measurable, bool has_baseline) {
@@ -252,7 +252,7 @@ PositionFixedReplacer::PositionFixedReplacer(YogaNode& node) : YogaNode(*node.ch
 }
 
 void PositionFixedReplacer::OnMounted() {
-  context().slots.Call<Slot::kSetReplacerHook>(
+  slots().Call<Slot::kSetReplacerHook>(
       object(), this, +[](Peer) {});
 }
 

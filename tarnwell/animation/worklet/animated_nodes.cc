@@ -22,7 +22,7 @@ const ComputedStyle* ParentStyle(const WidgetManager& chain) {
   return nullptr;
 }
 
-css::CSSApplyContext ContextIn(const Window& window, const WidgetContext& document,
+css::CSSApplyContext ContextIn(const Window& window, const WidgetSurroundings& document,
                                const ComputedStyle* parent) {
   const Metrics metrics = window.data()->metrics();
   css::CSSApplyContext context;
@@ -37,11 +37,11 @@ css::CSSApplyContext ContextIn(const Window& window, const WidgetContext& docume
 
 std::optional<SyncStyleCommand> UpdateNodeStyle(WidgetManager& chain, const std::string& text) {
   if (!chain.IsOpen() || !chain.shown_style()) return std::nullopt;
-  const std::shared_ptr<Window> window = chain.context()->window.window.lock();
+  const std::shared_ptr<Window> window = chain.surroundings()->window.window.lock();
   if (!window) return std::nullopt;
 
   const ComputedStyle* parent = ParentStyle(chain);
-  css::CSSApplyContext context = ContextIn(*window, *chain.context(), parent);
+  css::CSSApplyContext context = ContextIn(*window, *chain.surroundings(), parent);
   const auto declaration =
       css::CSSParser::ParseInlineStyleWithoutCache(base::String::FromUtf8(text));
   const base::RefPtr<ComputedStyle> style = chain.shown_style()->Clone();
@@ -61,10 +61,11 @@ std::optional<SyncStyleCommand> UpdateNodeStyle(WidgetManager& chain, const std:
 
   style->CompareWith(*chain.shown_style());
   style->AdjustStyle();
-  chain.context()->window.RunInIsolate([chain = base::RefPtr(&chain), style, written](Window&) {
-    StyleBuilder::Apply(*chain, *style, style->changed());
-    chain->written |= written;
-  });
+  chain.surroundings()->window.RunInIsolate(
+      [chain = base::RefPtr(&chain), style, written](Window&) {
+        StyleBuilder::Apply(*chain, *style, style->changed());
+        chain->written |= written;
+      });
   return SyncStyleCommand{.view_tag = chain.view_tag(),
                           .style = style,
                           .mutation = written,

@@ -152,7 +152,7 @@ uint32_t ToUint32(double number);
 
 template <Slot slot, auto... members, typename Props>
 void Send(Widget& widget, const Props& props) {
-  widget.context().slots.Call<slot>(widget.object(), props.*members...);
+  widget.slots().Call<slot>(widget.object(), props.*members...);
 }
 
 // --- Rows that many elements share ---

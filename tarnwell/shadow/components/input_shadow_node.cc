@@ -46,7 +46,7 @@ bool ReadCursor(const PlainJSValue& value, I& props) {
 }
 void SendCursor(Widget& widget, const I& props) {
   const int32_t cursor = props.repeats_cursor ? -1 : props.cursor;  // -1: it stays where it is.
-  widget.context().slots.Call<Slot::kUpdateInputCursor>(widget.object(), cursor);
+  widget.slots().Call<Slot::kUpdateInputCursor>(widget.object(), cursor);
 }
 
 // A text, or 0xRRGGBBAA. Numbers come as floats, which turn an opaque colour into the transparent
@@ -65,7 +65,7 @@ void SetPlaceholderStyle(ShadowNode& node, const PlainJSValue& value);
 
 void SendPaddingHandler(Widget& widget, const I& props) {
   if (!props.ui_on_keyboard_status_change) return;  // Nothing takes it back.
-  widget.context().slots.Call<Slot::kUpdateInputPageBottomPaddingHandler>(
+  widget.slots().Call<Slot::kUpdateInputPageBottomPaddingHandler>(
       widget.object(), &Input::OnPageBottomPaddingChangeHandler);
 }
 
@@ -140,14 +140,14 @@ class InputShadowNode final : public ElementNode<Input> {
   void Focus() {
     CallConcreteWidget<Input>([](Input& input) {
       if (input.IsMounted()) {
-        input.context().slots.Call<Slot::kFocusInputRenderObject>(input.object());
+        input.slots().Call<Slot::kFocusInputRenderObject>(input.object());
       }
     });
   }
   void Blur() {
     CallConcreteWidget<Input>([](Input& input) {
       if (input.IsMounted()) {
-        input.context().slots.Call<Slot::kBlurInputRenderObject>(input.object());
+        input.slots().Call<Slot::kBlurInputRenderObject>(input.object());
       }
     });
   }

@@ -61,8 +61,8 @@ constexpr Attribute<Builder> ListBuilder::kAttributes[] = {
      Send<Slot::kUpdateListBuilderChildCount, &Builder::child_count>},
     {"childHeight", ReadFloat<&Builder::child_height>,
      [](Widget& widget, const Builder& props) {
-       widget.context().slots.Call<Slot::kUpdateListBuilderChildHeight>(widget.object(),
-                                                                        props.child_height);
+       widget.slots().Call<Slot::kUpdateListBuilderChildHeight>(widget.object(),
+                                                                props.child_height);
      }},
     {"padding", ReadEdges<&Builder::padding>,
      Send<Slot::kUpdateListBuilderPadding, &Builder::padding>},

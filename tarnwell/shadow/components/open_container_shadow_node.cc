@@ -22,7 +22,7 @@ bool ReadMiddleColor(const PlainJSValue& value, Props& props) {
 constexpr std::pair<std::string_view, bool> kTransitions[] = {{"fadeThrough", true}, {"", false}};
 
 void SendConfig(Widget& widget, const Props& props) {
-  widget.context().slots.Call<Slot::kUpdateOpenContainerConfig>(widget.object(), props);
+  widget.slots().Call<Slot::kUpdateOpenContainerConfig>(widget.object(), props);
 }
 
 }  // namespace

@@ -86,7 +86,7 @@ class PickerViewColumnShadowNode final : public ShadowNode {
     MutateConcreteWidgetOnUIThread<PickerViewColumn>(
         [value = props_.*member](PickerViewColumn& column) {
           column.props.*member = value;
-          if (column.IsMounted()) column.context().slots.Call<slot>(column.object(), value);
+          if (column.IsMounted()) column.slots().Call<slot>(column.object(), value);
         });
   }
 

@@ -57,9 +57,9 @@ void SendCurrent(Widget& widget, const Props& props) {
   }
 }
 void SendAutoplay(Widget& widget, const Props& props) {
-  widget.context().slots.Call<Slot::kSwiperSetAutoplay>(
-      widget.object(), props.autoplay, base::SaturatedCast<int64_t>(props.interval),
-      base::SaturatedCast<int64_t>(props.duration));
+  widget.slots().Call<Slot::kSwiperSetAutoplay>(widget.object(), props.autoplay,
+                                                base::SaturatedCast<int64_t>(props.interval),
+                                                base::SaturatedCast<int64_t>(props.duration));
 }
 void SendIndicator(Widget& widget, const Props& props) {
   Send<Slot::kSwiperSetIndicator, &Props::indicator_dots, &Props::indicator>(widget, props);
@@ -69,7 +69,7 @@ void SendIndicator(Widget& widget, const Props& props) {
 void TellScroll(Peer peer, double offset, uint8_t state);
 
 void SendScrollCallback(Widget& widget, const Props&) {
-  widget.context().slots.Call<Slot::kSwiperSetScrollCallback>(widget.object(), TellScroll);
+  widget.slots().Call<Slot::kSwiperSetScrollCallback>(widget.object(), TellScroll);
 }
 
 }  // namespace
@@ -191,7 +191,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
 
 void TellScroll(Peer peer, double offset, uint8_t state) {
   const auto& swiper = static_cast<const Swiper&>(*peer);
-  const auto window = swiper.context().window.window.lock();
+  const auto window = swiper.surroundings().window.window.lock();
   if (WorkletEvents* const events = window ? window->worklet_events() : nullptr) {
     const auto tell = [&](const WorkletKey& key) {
       events->DispatchSwiperViewOnScrollEvent(swiper.props.vertical, offset, state,

@@ -84,12 +84,12 @@ struct Page {
         animations(base::MakeRefCounted<CSSAnimationController>(base::WeakPtr<Runtime>(),
                                                                 ui.window(), runners)),
         sink(scheduler,
-             std::shared_ptr<const WidgetContext>(
-                 new WidgetContext{.slots = ui.data()->slots,
-                                   .window = ui.window(),
-                                   .task_runners = runners,
-                                   .node_of = &ShadowNode::FromViewTag,
-                                   .listener_of = &ShadowNode::ListenerOf}),
+             std::shared_ptr<const WidgetSurroundings>(
+                 new WidgetSurroundings{.slots = ui.data()->slots,
+                                        .window = ui.window(),
+                                        .task_runners = runners,
+                                        .node_of = &ShadowNode::FromViewTag,
+                                        .listener_of = &ShadowNode::ListenerOf}),
              {}, animations.get()),
         document(
             ".c{width:calc(50% - 3px);height:calc(2px + 10%)} .o{opacity:.5}"

@@ -83,14 +83,14 @@ WidgetWorld::WidgetWorld() : isolate_(CreateIsolate()) {
   window_data_->DispatchViewportEventImpl({400, 800}, {});
   const TaskRunners runners{runner, runner, runner};
   window_ = std::make_shared<Window>(1, base::WeakPtr<Runtime>(), runners, window_data_);
-  context_ = std::shared_ptr<const WidgetContext>(
-      new WidgetContext{.slots = window_data_->slots,
-                        .window = {window_, window_data_},
-                        .task_runners = runners,
-                        .node_of = &ShadowNode::FromViewTag,
-                        .listener_of = &ShadowNode::ListenerOf});
+  surroundings_ = std::shared_ptr<const WidgetSurroundings>(
+      new WidgetSurroundings{.slots = window_data_->slots,
+                             .window = {window_, window_data_},
+                             .task_runners = runners,
+                             .node_of = &ShadowNode::FromViewTag,
+                             .listener_of = &ShadowNode::ListenerOf});
   animations_ = base::MakeRefCounted<CSSAnimationController>(base::WeakPtr<Runtime>(),
-                                                             context_->window, runners);
+                                                             surroundings_->window, runners);
   scheduler_ = std::make_shared<DirectScheduler>(*this);
   recorder_ = std::make_unique<SlotRecorder>(window_data_->slots);
 }
@@ -107,10 +107,10 @@ WidgetWorld::~WidgetWorld() {
 }
 
 WidgetDocument::WidgetDocument(std::string_view css, FeatureFlags flags)
-    : TestDocument(
-          css, flags,
-          *(sink_ = std::make_unique<WidgetSink>(scheduler_, context_, flags, animations_.get())),
-          scheduler_) {
+    : TestDocument(css, flags,
+                   *(sink_ = std::make_unique<WidgetSink>(scheduler_, surroundings_, flags,
+                                                          animations_.get())),
+                   scheduler_) {
   Layout();
   recorder_->Take();
 }

@@ -191,7 +191,7 @@ TEST_F(WidgetsTest, WidgetsGoWithTheLastReference) {
     explicit Probe(WidgetManager& chain) : WrapperWidget(chain, WidgetType::kGestureDetector) {}
     ~Probe() override { ++counts.destroyed; }
     Dart_Handle Mount() override {
-      return context().slots.Call<Slot::kMountOpacity>(FirstChildObject(), 1);
+      return slots().Call<Slot::kMountOpacity>(FirstChildObject(), 1);
     }
     void WillUnmount() override { ++counts.unmounted; }
     void FinalizeHandle() override { ++counts.finalized; }
@@ -248,8 +248,8 @@ class TestSheet final : public WrapperWidget {
       : WrapperWidget(chain, WidgetType::kDraggableSheet), props(props) {}
   std::string Description() const override { return "Sheet"; }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountOpacity>(FirstChildObject(),
-                                                     props.expand ? props.min_child_size : -1);
+    return slots().Call<Slot::kMountOpacity>(FirstChildObject(),
+                                             props.expand ? props.min_child_size : -1);
   }
   Props props;
 };
@@ -302,11 +302,11 @@ class TestList final : public LazyMountableContainerWidget {
       : LazyMountableContainerWidget(chain, WidgetType::kListView), props(props) {}
   std::string Description() const override { return "List"; }
   Dart_Handle Mount() override {
-    return context().slots.Call<Slot::kMountStickySectionRenderObject>(false, EdgeInsets(),
-                                                                       LazyChildrenList());
+    return slots().Call<Slot::kMountStickySectionRenderObject>(false, EdgeInsets(),
+                                                               LazyChildrenList());
   }
   void ForceUpdateLazyMountContainer() override {
-    context().slots.Call<Slot::kListViewRefreshLazyChildren>(object());
+    slots().Call<Slot::kListViewRefreshLazyChildren>(object());
   }
   Props props;
 };

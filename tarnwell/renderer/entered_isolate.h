@@ -6,20 +6,20 @@ namespace tarnwell {
 
 // Enters an isolate, a scope in it and the framework's code, and goes back to where the thread was.
 // Inside, slots may be called. UI thread.
-class IsolateScope {
+class EnteredIsolate {
  public:
-  explicit IsolateScope(Dart_Isolate isolate) : previous_(Dart_CurrentIsolate_DL()) {
+  explicit EnteredIsolate(Dart_Isolate isolate) : previous_(Dart_CurrentIsolate_DL()) {
     if (previous_ != isolate) Switch(isolate);
     Dart_EnterScope_DL();
     generated_ = Dart_EnterGenerated_DL();
   }
-  ~IsolateScope() {
+  ~EnteredIsolate() {
     Dart_ExitGenerated_DL(generated_);
     if (Dart_CurrentIsolate_DL()) Dart_ExitScope_DL();
     if (Dart_CurrentIsolate_DL() != previous_) Switch(previous_);
   }
-  IsolateScope(const IsolateScope&) = delete;
-  IsolateScope& operator=(const IsolateScope&) = delete;
+  EnteredIsolate(const EnteredIsolate&) = delete;
+  EnteredIsolate& operator=(const EnteredIsolate&) = delete;
 
  private:
   static void Switch(Dart_Isolate isolate) {
