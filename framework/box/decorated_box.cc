@@ -1,5 +1,7 @@
 #include "framework/box/decorated_box.h"
 
+#include <algorithm>
+#include <array>
 #include <utility>
 
 #include "framework/box/border_painter.h"
@@ -66,10 +68,24 @@ ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeIns
 
 // What lies behind the box would show between it and its shadow, too, so that goes on under the
 // edge of a box that hides it.
-ui::RRect HoleOfShadows(const ui::RRect& box, const BoxDecoration& decoration,
+ui::RRect HoleOfShadows(const ui::RRect& box, const Border& border, Color color,
                         const ui::RRect& shape_of_color, double pixel_ratio) {
-  if (HidesEdge(decoration.border, box)) return shape_of_color;
-  return decoration.background.alpha() == 255 ? Inset(box, AllAround(1 / pixel_ratio)) : box;
+  if (HidesEdge(border, box)) return shape_of_color;
+  return color.alpha() == 255 ? Inset(box, AllAround(1 / pixel_ratio)) : box;
+}
+
+bool IsSeen(const Border& border) {
+  return std::ranges::any_of(
+      std::array{&border.left, &border.top, &border.right, &border.bottom},
+      [](const BorderLine* line) { return line->style != EBorderStyle::kNone && line->width; });
+}
+
+bool IsRound(const CornerRadii& radii) {
+  return std::ranges::any_of(
+      std::array{&radii.top_left, &radii.top_right, &radii.bottom_left, &radii.bottom_right},
+      [](const RadiusPair* radius) {
+        return radius->x.value || radius->x.points || radius->y.value || radius->y.points;
+      });
 }
 
 }  // namespace
@@ -79,10 +95,15 @@ RenderDecoratedBox::RenderDecoratedBox(Peer peer, const BoxDecoration& decoratio
                                        const DecoratedBoxHandlers& handlers, RenderObject* child)
     : peer_(peer),
       handlers_(handlers),
-      decoration_(decoration),
       gradient_(gradient),
       shadows_(shadows),
+      color_(decoration.background),
+      top_layer_(decoration.top_layer),
+      has_mask_(decoration.has_mask_image),
       may_have_image_(!decoration.image.source.empty()) {
+  if (IsSeen(decoration.border) || IsRound(decoration.radii)) {
+    own_frame() = {decoration.border, decoration.radii};
+  }
   AdoptChild(child);
 }
 
@@ -99,14 +120,23 @@ void RenderDecoratedBox::Detached() {
   if (handlers_.disposed) vm::CallHandler(handlers_.disposed, peer_);
 }
 
+const RenderDecoratedBox::Frame& RenderDecoratedBox::frame() const {
+  static const Frame kNone;
+  return frame_ ? *frame_ : kNone;
+}
+RenderDecoratedBox::Frame& RenderDecoratedBox::own_frame() {
+  if (!frame_) frame_ = std::make_unique<Frame>();
+  return *frame_;
+}
+
 // ---- Painting -------------------------------------------------------------------------------
 
 // The mask shall cut the box alone, not what lies behind it. Beyond the box nothing is covered by
 // it.
 int RenderDecoratedBox::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
-  if (!decoration_.has_mask_image) return 0;
+  if (!has_mask_) return 0;
   ui::SceneBuilder_pushClipRRect(scene, ui::Make<ui::EngineLayer>(),
-                                 BorderBox(PixelSize(), decoration_.radii), true);
+                                 BorderBox(PixelSize(), frame().radii), true);
   ui::SceneBuilder_pushShaderMask(scene, ui::Make<ui::EngineLayer>(), vm::Value(), {0, 0, 0, 0},
                                   engine::DlBlendMode::kDst);
   return 2;
@@ -122,7 +152,7 @@ engine::Rect RenderDecoratedBox::FindReach() {
 }
 
 void RenderDecoratedBox::Paint(Painter& painter) {
-  const bool shows = !decoration_.has_mask_image || mask_is_ready_;
+  const bool shows = !has_mask_ || mask_is_ready_;
   if (shows) {
     if (!DrawsNothing()) {
       painter.Draw(*this,
@@ -130,7 +160,7 @@ void RenderDecoratedBox::Paint(Painter& painter) {
     }
     RenderObject::Paint(painter);
   }
-  if (!decoration_.has_mask_image || !handlers_.paint_mask) return;
+  if (!has_mask_ || !handlers_.paint_mask) return;
   const auto paint_mask = [this, shows](ui::Ref<ui::Canvas> canvas, Size size) {
     vm::CallHandler(handlers_.paint_mask, peer_, vm::HandleOf(canvas.value()),
                     ToNative(Rect{0, 0, size.width, size.height}), !shows);
@@ -140,51 +170,47 @@ void RenderDecoratedBox::Paint(Painter& painter) {
 
 // Most boxes are there for their place alone.
 bool RenderDecoratedBox::DrawsNothing() const {
-  const auto is_unseen = [](const BorderLine& line) {
-    return line.style == EBorderStyle::kNone || !line.width;
-  };
-  const Border& border = decoration_.border;
-  return !decoration_.background.alpha() && !gradient_ && shadows_.empty() && !may_have_image_ &&
-         is_unseen(border.left) && is_unseen(border.top) && is_unseen(border.right) &&
-         is_unseen(border.bottom);
+  return !color_.alpha() && !gradient_ && shadows_.empty() && !may_have_image_ &&
+         !IsSeen(frame().border);
 }
 
 // Images lie within the border.
 void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const {
-  const ui::RRect box = BorderBox(size, decoration_.radii);
+  const auto& [border, radii] = frame();
+  const ui::RRect box = BorderBox(size, radii);
   const double pixel_ratio = window().pixel_ratio();
   const EdgeInsets widths = BorderWidths();
   const ui::RRect padding_box = Inset(box, widths);
   const ui::RRect clip = ClipOfImages(box, widths, pixel_ratio);
-  const ui::RRect shape_of_color = ShapeOfColor(box, decoration_.border, widths);
-  const ui::RRect hole = HoleOfShadows(box, decoration_, shape_of_color, pixel_ratio);
+  const ui::RRect shape_of_color = ShapeOfColor(box, border, widths);
+  const ui::RRect hole = HoleOfShadows(box, border, color_, shape_of_color, pixel_ratio);
   const bool is_round = HasRadii(box);
 
   for (const BoxShadow* shadow : shadows_) {
     if (!shadow->is_inset) PaintOutside(canvas, *shadow, box, hole);
   }
-  if (decoration_.background.alpha()) {
-    const ui::Paint fill{.color = decoration_.background.argb()};
+  if (color_.alpha()) {
+    const ui::Paint fill{.color = color_.argb()};
     if (is_round) {
       ui::Canvas_drawRRect(canvas, shape_of_color, fill);
     } else {
       ui::Canvas_drawRect(canvas, RectOf(shape_of_color), fill);
     }
   }
-  if (decoration_.top_layer != TopLayer::kImage) PaintImage(canvas, padding_box, clip);
+  if (top_layer_ != TopLayer::kImage) PaintImage(canvas, padding_box, clip);
   if (gradient_) {
     ui::Canvas_save(canvas);
     if (is_round) ui::Canvas_clipPath(canvas, Outline(clip), true);
     gradient_->Paint(canvas, RectOf(padding_box));
     ui::Canvas_restore(canvas);
   }
-  if (decoration_.top_layer == TopLayer::kImage) PaintImage(canvas, padding_box, clip);
+  if (top_layer_ == TopLayer::kImage) PaintImage(canvas, padding_box, clip);
   // Through the border one would see where they go on under it.
-  const ui::RRect& clip_of_shadows = HidesEdge(decoration_.border, box) ? clip : padding_box;
+  const ui::RRect& clip_of_shadows = HidesEdge(border, box) ? clip : padding_box;
   for (const BoxShadow* shadow : shadows_) {
     if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box, clip_of_shadows);
   }
-  PaintBorder(canvas, decoration_.border, box, widths);
+  PaintBorder(canvas, border, box, widths);
 }
 
 void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box,
@@ -198,23 +224,23 @@ void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect&
 // ---- Changes --------------------------------------------------------------------------------
 
 EdgeInsets RenderDecoratedBox::BorderWidths() const {
-  return framework::BorderWidths(decoration_.border, window().pixel_ratio());
+  return framework::BorderWidths(frame().border, window().pixel_ratio());
 }
 
 bool RenderDecoratedBox::Covers(Point point) const {
-  return Holds(BorderBox(size(), decoration_.radii), point);
+  return Holds(BorderBox(size(), frame().radii), point);
 }
 
 void RenderDecoratedBox::SetColor(Color color) {
-  decoration_.background = color;
+  color_ = color;
   MarkNeedsPaint();
 }
 void RenderDecoratedBox::SetBorder(const Border& border) {
-  decoration_.border = border;
+  own_frame().border = border;
   MarkNeedsPaint();
 }
 void RenderDecoratedBox::SetRadius(Corner corner, Amount x, Amount y) {
-  CornerRadii& radii = decoration_.radii;
+  CornerRadii& radii = own_frame().radii;
   RadiusPair* const pairs[] = {&radii.top_left, &radii.top_right, &radii.bottom_left,
                                &radii.bottom_right};
   const int index = static_cast<int>(corner) - static_cast<int>(Corner::kTopLeft);
@@ -227,7 +253,7 @@ void RenderDecoratedBox::SetShadows(const ListOf<BoxShadow>& shadows) {
   MarkNeedsPaint();
 }
 void RenderDecoratedBox::SetTopLayer(TopLayer layer) {
-  decoration_.top_layer = layer;
+  top_layer_ = layer;
   MarkNeedsPaint();
 }
 void RenderDecoratedBox::SetGradient(const Gradient* gradient) {
@@ -235,7 +261,7 @@ void RenderDecoratedBox::SetGradient(const Gradient* gradient) {
   MarkNeedsPaint();
 }
 void RenderDecoratedBox::SetHasMask(bool has_mask) {
-  if (std::exchange(decoration_.has_mask_image, has_mask) != has_mask) MarkNeedsPaint();
+  if (std::exchange(has_mask_, has_mask) != has_mask) MarkNeedsPaint();
 }
 void RenderDecoratedBox::SetMaskReady(bool ready) {
   mask_is_ready_ = ready;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "framework/box/box_shape.h"
 #include "framework/box/gradients.h"
 #include "framework/render/render_object.h"
@@ -28,7 +30,7 @@ class RenderDecoratedBox final : public RenderObject {
   void Visit(vm::Visitor& visitor) const override;
   void Attached() override;
   void Detached() override;
-  bool KeepsLayer() const override { return decoration_.has_mask_image; }
+  bool KeepsLayer() const override { return has_mask_; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void Paint(Painter& painter) override;
   engine::Rect FindReach() override;
@@ -49,6 +51,14 @@ class RenderDecoratedBox final : public RenderObject {
   void ImageChanged();
 
  private:
+  // Border and round corners, which most boxes don't have.
+  struct Frame {
+    Border border;
+    CornerRadii radii;
+  };
+  const Frame& frame() const;
+  Frame& own_frame();
+
   bool DrawsNothing() const;
   void PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const;
   void PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box,
@@ -56,9 +66,12 @@ class RenderDecoratedBox final : public RenderObject {
 
   const Peer peer_;
   const DecoratedBoxHandlers handlers_;
-  BoxDecoration decoration_;
   const Gradient* gradient_;
   ListOf<BoxShadow> shadows_;  // the undermost first
+  std::unique_ptr<Frame> frame_;
+  Color color_;
+  TopLayer top_layer_;
+  bool has_mask_;
   bool mask_is_ready_ = false;
   bool may_have_image_;
 };

@@ -67,12 +67,17 @@ void RenderConnector::ForgetReachOf(const RenderObject& child) {
 
 engine::Rect RenderConnector::FindReach() {
   engine::Rect reach;
+  if (!HasOrder()) {
+    RenderObject* child = first_child();
+    return child ? child->Reach().Shift(ToFloats(child->place())) : reach;
+  }
   for (Neighbour& neighbour : InOrder()) reach = reach.Join(ReachOf(neighbour));
   return reach;
 }
 
 // Handlers may take some of them out meanwhile.
 void RenderConnector::Paint(Painter& painter) {
+  if (!HasOrder()) return RenderObject::Paint(painter);
   std::vector<RenderLayoutNode*> seen;
   for (Neighbour& neighbour : InOrder()) {
     if (painter.Sees(ReachOf(neighbour))) seen.push_back(neighbour.node);
@@ -83,6 +88,7 @@ void RenderConnector::Paint(Painter& painter) {
 }
 
 bool RenderConnector::HitTest(HitPath& path, Point point) const {
+  if (!HasOrder()) return RenderObject::HitTest(path, point);
   const std::vector<Neighbour>& order = InOrder();
   return std::any_of(order.rbegin(), order.rend(), [&](const Neighbour& neighbour) {
     return HitTestChild(path, *neighbour.node, point);

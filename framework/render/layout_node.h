@@ -31,6 +31,8 @@ class RenderConnector final : public RenderObject {
     bool knows_reach = false;
   };
 
+  // Most connectors hold a single node, which needs no place in a list.
+  bool HasOrder() const { return first_child() != last_child(); }
   std::vector<Neighbour>& InOrder() const;
   static const engine::Rect& ReachOf(Neighbour& neighbour);
 

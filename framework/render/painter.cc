@@ -49,8 +49,9 @@ bool IsLarge(const RenderObject& object) {
 
 void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidden) {
   const size_t index = next_picture_++;
-  if (object.pictures_.size() <= index) object.pictures_.resize(index + 1);
-  const auto shown = [&]() -> RenderObject::PaintedPicture& { return object.pictures_[index]; };
+  auto& pictures = object.painted().pictures;
+  if (pictures.size() <= index) pictures.resize(index + 1);
+  const auto shown = [&]() -> auto& { return pictures[index]; };
   if (renews_) shown().picture = {};
   if (!also_hidden && !object.IsVisible()) return;
 
@@ -88,8 +89,9 @@ void Painter::Paint(RenderObject& child, Point place) {
     const Point pixel{WholePixels(origin.x * ratio) / ratio, WholePixels(origin.y * ratio) / ratio};
     const Point rest{origin.x - pixel.x, origin.y - pixel.y};
     constexpr double kNoise = 1e-3;
-    if (std::abs(rest.x - child.rest_.x) > kNoise || std::abs(rest.y - child.rest_.y) > kNoise) {
-      child.rest_ = rest;
+    const Point before = child.rest();
+    if (std::abs(rest.x - before.x) > kNoise || std::abs(rest.y - before.y) > kNoise) {
+      child.painted().rest = rest;
       child.content_changed_ = true;
     }
     return AddLayer(scene_, seen_, child, pixel);
@@ -100,15 +102,17 @@ void Painter::Paint(RenderObject& child, Point place) {
   // make layers as deep as the tree.
   if (is_in_kept_ || child.content_changed_ || !IsLarge(child)) return painter.PaintAll(child);
   const HandleScope scope;
-  if (child.kept_.Shows(seen_) && child.kept_at_.x == origin.x && child.kept_at_.y == origin.y) {
-    return ui::SceneBuilder_addRetained(scene_, child.kept_.layer);
+  RenderObject::Painted& painted = child.painted();
+  if (painted.kept.Shows(seen_) && painted.kept_at.x == origin.x &&
+      painted.kept_at.y == origin.y) {
+    return ui::SceneBuilder_addRetained(scene_, painted.kept.layer);
   }
   const auto kept = ui::Make<ui::EngineLayer>();
   ui::SceneBuilder_pushOffset(scene_, kept, {0, 0});
   painter.is_in_kept_ = true;
   painter.PaintAll(child);
-  child.kept_ = {kept.value(), seen_};
-  child.kept_at_ = origin;
+  painted.kept = {kept.value(), seen_};
+  painted.kept_at = origin;
   ui::SceneBuilder_pop(scene_);
 }
 
@@ -121,7 +125,7 @@ void Painter::PaintAll(RenderObject& object) {
   // for one of these would miss a change that another one has shown.
   if (!object.KeepsLayer()) {
     object.content_changed_ = false;
-    object.content_ = object.kept_ = {};
+    if (object.painted_) object.painted_->content = object.painted_->kept = {};
   }
   object.Paint(*this);
 }
@@ -149,8 +153,9 @@ void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen
   ui::SceneBuilder_pushOffset(scene, ui::Make<ui::EngineLayer>(), pixel);
   const int pushed = object.PushLayer(scene);
   engine::Rect part = object.SeenInside(seen.Shift(ToFloats({-pixel.x, -pixel.y})));
-  if (!object.content_changed_ && object.content_.Shows(part)) {
-    ui::SceneBuilder_addRetained(scene, object.content_.layer);
+  RenderObject::Painted& painted = object.painted();
+  if (!object.content_changed_ && painted.content.Shows(part)) {
+    ui::SceneBuilder_addRetained(scene, painted.content.layer);
   } else {
     // What moves will move on: the next frames find more of it on each side.
     if (!object.content_changed_) part = part.Outset(window.width / 2, window.height / 2);
@@ -158,7 +163,7 @@ void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen
     ui::SceneBuilder_pushOffset(scene, content, {0, 0});
     object.content_changed_ = false;
     object.AddLayers(scene, part);
-    object.content_ = {content.value(), part};
+    painted.content = {content.value(), part};
     ui::SceneBuilder_pop(scene);
   }
   for (int i = 0; i < pushed; ++i) ui::SceneBuilder_pop(scene);

@@ -45,7 +45,9 @@ class Painter {
   static void AddLayer(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen,
                        RenderObject& object, Point place);
   // It will be made anew when it is needed, from the pictures.
-  static void DropLayer(RenderObject& object) { object.content_ = {}; }
+  static void DropLayer(RenderObject& object) {
+    if (object.painted_) object.painted_->content = {};
+  }
 
  private:
   ui::Ref<ui::SceneBuilder> scene_;

@@ -108,9 +108,10 @@ void RenderObject::Visit(vm::Visitor& visitor) const {
   visitor.Visit(parent_);
   visitor.Visit(first_child_);
   visitor.Visit(next_sibling_);
-  visitor.Visit(content_.layer);
-  visitor.Visit(kept_.layer);
-  for (const PaintedPicture& painted : pictures_) visitor.Visit(painted.picture);
+  if (!painted_) return;
+  visitor.Visit(painted_->content.layer);
+  visitor.Visit(painted_->kept.layer);
+  for (const Painted::Picture& painted : painted_->pictures) visitor.Visit(painted.picture);
 }
 
 // ---- Boxes ----------------------------------------------------------------------------------
@@ -156,8 +157,8 @@ Rect RenderObject::InParent(const Rect& rect) const {
 Rect RenderObject::InWindow(const Rect& rect) const { return BoundsOf(ToWindow(), rect); }
 Size RenderObject::PixelSize() const {
   const double ratio = window_.pixel_ratio();
-  return {static_cast<float>(WholePixels((rest_.x + size_.width) * ratio) / ratio),
-          static_cast<float>(WholePixels((rest_.y + size_.height) * ratio) / ratio)};
+  return {static_cast<float>(WholePixels((rest().x + size_.width) * ratio) / ratio),
+          static_cast<float>(WholePixels((rest().y + size_.height) * ratio) / ratio)};
 }
 
 bool RenderObject::IsVisible() const {
@@ -283,7 +284,7 @@ void RenderObject::Paint(Painter& painter) {
 }
 
 void RenderObject::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) {
-  Painter(scene, seen, rest_).PaintAll(*this);
+  Painter(scene, seen, rest()).PaintAll(*this);
 }
 
 void RenderObject::ToParent(TransformationMatrix& matrix) const {

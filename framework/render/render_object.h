@@ -231,10 +231,32 @@ class RenderObject : public vm::NativeObject {
   friend class Painter;
   friend class Window;
 
-  struct PaintedPicture {
-    vm::Value picture;
-    int width = 0, height = 0;  // of the box, in pixels
+  // What the last frames have made of it, for the next ones. Most of a long page is never in sight.
+  struct Painted {
+    struct Picture {
+      vm::Value picture;
+      int width = 0, height = 0;  // of the box, in pixels
+    };
+    // Something that is put together already, at least as far as it lies in this part.
+    struct Finished {
+      vm::Value layer;
+      engine::Rect part;
+      bool Shows(const engine::Rect& seen) const {
+        return !layer.IsNull() && part.Join(seen) == part;
+      }
+    };
+
+    std::vector<Picture> pictures;  // in the order in which Paint draws them
+    Finished content;               // of who keeps a layer
+    Point rest;                     // by how much that one begins behind the pixel of its layer
+    Finished kept;                  // of others, which lie still in a layer that changes
+    Point kept_at;
   };
+  Painted& painted() {
+    if (!painted_) painted_ = std::make_unique<Painted>();
+    return *painted_;
+  }
+  Point rest() const { return painted_ ? painted_->rest : Point(); }
 
   bool IsIn(const RenderObject& other) const;
   void Link(RenderObject& child, RenderObject* before);
@@ -250,21 +272,8 @@ class RenderObject : public vm::NativeObject {
 
   Point place_;
   Size size_;
-  Point rest_;  // of who keeps a layer: by how much it begins behind the pixel of that
-
-  std::vector<PaintedPicture> pictures_;  // in the order in which Paint draws them
-  // Something that is put together already, at least as far as it lies in this part.
-  struct Finished {
-    vm::Value layer;
-    engine::Rect part;
-    bool Shows(const engine::Rect& seen) const {
-      return !layer.IsNull() && part.Join(seen) == part;
-    }
-  };
-  Finished content_;  // of who keeps a layer
-  Finished kept_;     // of others, which lie still in a layer that changes
-  Point kept_at_;
   engine::Rect reach_;
+  std::unique_ptr<Painted> painted_;  // null as long as nobody has seen it: see painted()
 
   const LayoutRole role_;
   bool attached_ = false;
