@@ -19,22 +19,28 @@ enum Field : int { kNative, kKept, kFieldCount };
 
 constexpr size_t kLongText = 64;  // Shorter ones are copied in the time of a look-up.
 
-// The object's set of what it keeps, so that the collector sees who holds whom.
-v8::Local<v8::Set> KeptBy(v8::Local<v8::Object> object) {
-  const auto kept = object->GetInternalField(kKept).As<v8::Value>();
-  if (kept->IsSet()) return kept.As<v8::Set>();
-  const v8::Local<v8::Set> set = v8::Set::New(object->GetIsolate());
-  object->SetInternalField(kKept, set);
-  return set;
-}
-
+// What an object keeps, so that the collector sees who holds whom: nothing, one value, or a set of
+// them. The values are objects of ours or arrays, never sets.
 void Keep(IsolateData& data, v8::Local<v8::Object> object, v8::Local<v8::Value> value) {
-  std::ignore = KeptBy(object)->Add(data.context(), value);
+  const auto kept = object->GetInternalField(kKept).As<v8::Value>();
+  if (kept->IsUndefined()) return object->SetInternalField(kKept, value);
+  if (kept == value) return;
+  if (kept->IsSet()) {
+    std::ignore = kept.As<v8::Set>()->Add(data.context(), value);
+    return;
+  }
+  const v8::Local<v8::Set> set = v8::Set::New(data.isolate());
+  for (const auto& each : {kept, value}) std::ignore = set->Add(data.context(), each);
+  object->SetInternalField(kKept, set);
 }
 
 void LetGo(IsolateData& data, v8::Local<v8::Object> object, v8::Local<v8::Value> value) {
   const auto kept = object->GetInternalField(kKept).As<v8::Value>();
-  if (kept->IsSet()) std::ignore = kept.As<v8::Set>()->Delete(data.context(), value);
+  if (kept == value) {
+    object->SetInternalField(kKept, v8::Undefined(data.isolate()));
+  } else if (kept->IsSet()) {
+    std::ignore = kept.As<v8::Set>()->Delete(data.context(), value);
+  }
 }
 
 // What a native object has for its script's one, as long as it lives itself. While there is an
