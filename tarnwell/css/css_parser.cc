@@ -54,7 +54,7 @@ std::vector<CSSPropertyValue> ConvertInlineRule(bo::InlineRule* rule) {
 }
 
 // A text is asked for again within a few hundred others, or it isn't a stable one.
-constexpr size_t kNewInlineStyles = 64;
+constexpr size_t kNewInlineStyles = 512;
 constexpr size_t kKnownInlineStyles = 512;
 constexpr size_t kCachedSheets = 128;
 

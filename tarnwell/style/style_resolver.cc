@@ -123,9 +123,9 @@ base::RefPtr<const ComputedStyle> StyleResolver::ResolveStyle(css::CSSApplyConte
                                                               const Sources& sources,
                                                               const ComputedStyle* old_style) {
   const StyleSharingCache::Sources shared_sources{sources.defaults, sources.parent, old_style,
-                                                  sources.rules};
-  const bool can_share = !sources.inline_style && !sources.is_page_root &&
-                         sources.pseudo_element == css::PseudoElementType::kNone;
+                                                  sources.rules, sources.inline_style};
+  const bool can_share =
+      !sources.is_page_root && sources.pseudo_element == css::PseudoElementType::kNone;
   if (can_share) {
     if (auto style = sharing_cache_.Find(shared_sources)) return style;
   }
@@ -236,7 +236,7 @@ bool StyleResolver::CanJustInherit(const ComputedStyle& parent, const ComputedSt
 
 base::RefPtr<const ComputedStyle> StyleResolver::InheritStyle(const ComputedStyle& parent,
                                                               const ComputedStyle& old_style) {
-  const StyleSharingCache::Sources sources{nullptr, &parent, &old_style, nullptr};
+  const StyleSharingCache::Sources sources{nullptr, &parent, &old_style, nullptr, nullptr};
   if (auto style = sharing_cache_.Find(sources)) return style;
   base::RefPtr<ComputedStyle> new_style = old_style.Clone();
   new_style->InheritFrom(parent);
