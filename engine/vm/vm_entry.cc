@@ -87,7 +87,7 @@ bool GetsAllParameters(const Function& function, size_t count,
   if (function.declaration.is_in_bytecode()) return true;
   const TypeObject& signature = To<TypeObject>(function.signature);
   const size_t positional = function.has_receiver() + signature.required + signature.optional;
-  return !descriptor && count == positional + NamedParameters(signature).size() / 2;
+  return !descriptor && count == positional && NamedParameters(signature).empty();
 }
 
 // With null for each parameter that isn't passed. Throws when the function can't be called like
@@ -137,20 +137,24 @@ Value Run(const Frame& frame) {
   return CallNative(frame);
 }
 
+Value Enter(Thread& thread, Function& function, std::span<const Value> arguments,
+            const ArgumentsDescriptor* descriptor) {
+  const Frame frame(*thread.isolate, function, arguments, descriptor);
+  CheckStack(thread, thread.isolate->group);
+  const Value result = Run(frame);
+  if (IsErrorObject(result)) Raise(result);
+  return result;
+}
+
 }  // namespace
 
 Value Call(Thread& thread, Function& called, std::span<const Value> arguments,
            const ArgumentsDescriptor* descriptor) {
-  IsolateGroup& group = thread.isolate->group;
-  Function& function = CurrentVersion(group, called);
+  Function& function = CurrentVersion(thread.isolate->group, called);
   if (!GetsAllParameters(function, arguments.size(), descriptor)) [[unlikely]] {
-    return Call(thread, function, AllParameters(function, arguments, descriptor));
+    return Enter(thread, function, AllParameters(function, arguments, descriptor), nullptr);
   }
-  const Frame frame(*thread.isolate, function, arguments, descriptor);
-  CheckStack(thread, group);
-  const Value result = Run(frame);
-  if (IsErrorObject(result)) Raise(result);
-  return result;
+  return Enter(thread, function, arguments, descriptor);
 }
 
 namespace {

@@ -382,9 +382,18 @@ Value IteratorMoveNext(const Arguments& a) {
 
 // ---- Copying --------------------------------------------------------------------------------
 
-// What is in a collection now, a map's keys and values in turn. It stays as long as the function
-// runs, and no code of the program can change it.
-std::span<const Value> Copied(Value collection) {
+bool IsMap(Value value) {
+  auto* hashed = As<HashedCollection>(value);
+  return hashed && hashed->stride() == 2;
+}
+
+// What is in a list or set now, or in a map: its keys and values in turn. It stays as long as the
+// function runs, and no code of the program can change it.
+std::span<const Value> Copied(Value collection, bool is_map = false) {
+  if (IsMap(CollectionIn(collection)) != is_map) {
+    ThrowError(kTypeErrorClass, ToText(collection, Group().classes) +
+                                    (is_map ? " isn't a map." : " isn't a list or set."));
+  }
   std::vector<Value> elements;
   if (auto* hashed = As<HashedCollection>(CollectionIn(collection))) {
     ForEachElement(*hashed, [&](const Value* element) {
@@ -414,7 +423,7 @@ Value ListAddAll(const Arguments& a) {
   return {};
 }
 Value HashedAddAll(const Arguments& a) {
-  PutAll(MutableHashedIn(a), Copied(a[1]));
+  PutAll(MutableHashedIn(a), Copied(a[1], IsMap(a[0])));
   return {};
 }
 
@@ -493,10 +502,15 @@ Value ListGenerate(const Arguments& a) {
 
 Value MapEmpty(const Arguments& a) { return WithTypes(NewMap(Group()), a[0]); }
 Value SetEmpty(const Arguments& a) { return WithTypes(NewSet(Group()), a[0]); }
-Value MapFrom(const Arguments& a) {
+Value MapOf(Value type_arguments, std::span<const Value> elements) {
   HashedCollection& map = NewMap(Group());
-  if (!a[1].IsNull()) PutAll(map, Copied(a[1]));
-  return WithTypes(map, a[0]);
+  PutAll(map, elements);
+  return WithTypes(map, type_arguments);
+}
+Value MapFrom(const Arguments& a) { return MapOf(a[0], Copied(a[1], true)); }
+// The array of an empty literal is null.
+Value MapFromLiteral(const Arguments& a) {
+  return a[1].IsNull() ? MapEmpty(a) : MapOf(a[0], Copied(a[1]));
 }
 Value SetFrom(const Arguments& a) {
   HashedCollection& set = NewSet(Group());

@@ -1,4 +1,6 @@
 // What programs find in "dart:core".
+#include <gmock/gmock.h>
+
 #include <cmath>
 #include <map>
 #include <random>
@@ -73,6 +75,38 @@ TEST_F(CoreLibraryTest, MapsDoWhatTheyShould) {
     EXPECT_EQ(twin[order[i++]], vm::ToInteger(element[1]));
   });
   EXPECT_EQ(order.size(), i);
+}
+
+TEST_F(CoreLibraryTest, MapsTakeMapsAndListsAndSetsTakeNone) {
+  const auto make = [](auto make_value) {
+    vm::ProgramEntry entry;
+    return entry.Return(make_value());
+  };
+  const auto number = [](int64_t value) { return vm::SmallInteger(value); };
+  const Dart_Handle list = make([&] { return vm::NewList({number(1), number(2)}); });
+  const Dart_Handle set = make([&] {
+    vm::HashedCollection& made = vm::NewSet(group());
+    vm::Put(group(), made, number(3));
+    return made.value();
+  });
+  const Dart_Handle map = make([&] {
+    vm::HashedCollection& made = vm::NewMap(group());
+    vm::Put(group(), made, number(4), number(5));
+    return made.value();
+  });
+  const struct {
+    Dart_Handle to, from;
+    const char* error;
+  } kRows[] = {{map, list, "[1, 2] isn't a map."},
+               {map, set, "{3} isn't a map."},
+               {list, map, "{4: 5} isn't a list or set."},
+               {set, map, "{4: 5} isn't a list or set."}};
+  for (const auto& row : kRows) {
+    EXPECT_THAT(Text(Call(row.to, "addAll", {row.from})), testing::HasSubstr(row.error));
+  }
+  for (const Dart_Handle other : {list, set}) Call(list, "addAll", {other});
+  Call(set, "addAll", {list});
+  EXPECT_EQ("[1, 2, 1, 2, 3] {3, 1, 2} {4: 5}", Text(list) + " " + Text(set) + " " + Text(map));
 }
 
 TEST_F(CoreLibraryTest, HalvesOfACharacterComeTogetherAgain) {
