@@ -247,31 +247,20 @@ Value KernelLoader::ReadImports(const Library& library, KernelReaderHelper& read
 
 KernelLoader::Modified KernelLoader::FindModifiedLibraries(IsolateGroup& group,
                                                            const Program& program) {
-  Modified all;
+  Modified found;
   for (const Program& component : ComponentsOf(program.kernel_data)) {
-    const Modified part = KernelLoader(group, component).WalkIncrementalKernel();
-    // Only one of the two would be loaded.
-    const auto twice = std::ranges::find_first_of(part.urls, all.urls);
-    if (twice != part.urls.end()) {
-      RaiseCompilationError("Two components of the update declare " + *twice + ".");
-    }
-    all.urls.insert(all.urls.end(), part.urls.begin(), part.urls.end());
-    all.classes += part.classes;
-    all.procedures += part.procedures;
-    for (Library* library : part.libraries) {
-      if (std::ranges::find(all.libraries, library) == all.libraries.end()) {
-        all.libraries.push_back(library);
-      }
-    }
+    KernelLoader(group, component).WalkIncrementalKernel(found);
   }
-  return all;
+  return found;
 }
 
-KernelLoader::Modified KernelLoader::WalkIncrementalKernel() {
-  Modified found;
+void KernelLoader::WalkIncrementalKernel(Modified& found) {
   const auto add = [&](const std::string& url) {
     if (url == "dart:core" || url == "dart:nativewrappers") return;
-    found.urls.push_back(url);
+    // Only one of the two would be loaded.
+    if (!found.urls.insert(url).second) {
+      RaiseCompilationError("The update declares " + url + " twice.");
+    }
     if (Library* library = FindLibrary(group_, url)) found.libraries.push_back(library);
   };
   if (info_.bytecode_component.IsNull()) {
@@ -284,7 +273,7 @@ KernelLoader::Modified KernelLoader::WalkIncrementalKernel() {
       found.classes += index.class_count();
       found.procedures += index.procedure_count();
     }
-    return found;
+    return;
   }
   BytecodeReaderHelper helper(group_, info_);
   helper.reader().set_offset(helper.Slot(kLibraryIndexOffset));
@@ -292,9 +281,8 @@ KernelLoader::Modified KernelLoader::WalkIncrementalKernel() {
     add(ToText(helper.ReadObject(), group_.classes));
     helper.reader().ReadUInt();
   }
-  found.classes = helper.Slot(kNumClasses);
-  found.procedures = helper.Slot(kNumCodes);
-  return found;
+  found.classes += helper.Slot(kNumClasses);
+  found.procedures += helper.Slot(kNumCodes);
 }
 
 void KernelLoader::ReadConstants() {

@@ -6,6 +6,10 @@
 //   const Value library = kernel::KernelLoader(group, *program).LoadProgram(true);
 #pragma once
 
+#include <string>
+#include <unordered_set>
+#include <vector>
+
 #include "engine_changes/runtime/vm/compiler/frontend/kernel_node_readers.h"
 #include "engine_changes/runtime/vm/kernel_binary.h"
 
@@ -24,15 +28,15 @@ class KernelLoader {
 
   // What an update, of one or more components, brings.
   struct Modified {
-    std::vector<Library*> libraries;  // those of the group that it declares anew, each once
-    std::vector<std::string> urls;    // of these and of its new ones
+    std::unordered_set<std::string> urls;  // of its libraries
+    std::vector<Library*> libraries;       // those of the group that are among them
     int64_t classes = 0;
     int64_t procedures = 0;
   };
   static Modified FindModifiedLibraries(IsolateGroup& group, const Program& program);
 
  private:
-  Modified WalkIncrementalKernel();
+  void WalkIncrementalKernel(Modified& found);
   void LoadLibrary(int64_t index);
   void CheckNullSafety(const Library& library, int64_t flags) const;
   Value ReadImports(const Library& library, KernelReaderHelper& reader) const;

@@ -381,6 +381,13 @@ TEST_F(PlainKernelTest, MembersAreCountedOnce) {
   EXPECT_EQ(2, found.procedures);
 }
 
+TEST_F(PlainKernelTest, NoLibraryHidesAnother) {
+  P k;
+  for (const char* name : {"A", "B"}) k.Library(kExtra).classes.push_back({name});
+  EXPECT_FALSE(Apply(k));
+  EXPECT_THAT(report, HasSubstr("The update declares package:app/extra.dart twice."));
+}
+
 // Who imports a changed library counts as changed, and so does who imports that one.
 TEST_F(PlainKernelTest, ImportersCountAsModified) {
   P first;

@@ -174,6 +174,10 @@ TEST_F(ProgramInBytecodeTest, CollectionsAreMadeFilledAndRead) {
        },
        "can't have -1 elements"},
       {[](C& c) { c.Make("List", "filled", {1}).Return(); }, "with 2 arguments, but takes 3."},
+      {[](C& c) {
+         c.Make("List", "filled", {1, 7, 1}).Return();
+       },
+       "with 4 arguments, but takes 3."},
       {[](C& c) { c.Make("List", "empty", {}, {"fixed"}).Return(); }, "takes no argument 'fixed'"},
       {[](C& c) {
          c.Literal("List", "_fromLiteral", {5, 6}).ReturnOf("get:last");
@@ -208,7 +212,7 @@ TEST_F(ProgramInBytecodeTest, CollectionsAreMadeFilledAndRead) {
       {[](C& c) { c.Make("Map", "").ReturnOf("get:runtimeType"); }, "Map<int, int>"},
   };
   K k;
-  const auto name_of = [&](const auto& row) { return "f" + std::to_string(&row - kRows); };
+  const auto name_of = [&](const auto& row) { return 'f' + std::to_string(&row - kRows); };
   for (const auto& row : kRows) {
     C code(k, k.Library(kExtra).Function(name_of(row)));
     row.first(code);

@@ -181,7 +181,7 @@ TEST_F(ReloadTest, NoComponentHidesAnother) {
   fail.flags |= F::kReloadMark;
   fail.code.EntryFixed(1, 0).PushNull().ReturnTOS();
   EXPECT_FALSE(Apply(greeting.Build() + failing.Build()));
-  EXPECT_THAT(report, HasSubstr("Two components of the update declare package:app/main.dart."));
+  EXPECT_THAT(report, HasSubstr("The update declares package:app/main.dart twice."));
   EXPECT_EQ("Hello Ada! Hello Ada!", GreetTwice());
 }
 
