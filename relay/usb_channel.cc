@@ -163,10 +163,6 @@ void UsbChannel::OnDeviceEvent(DeviceEvent event) {
   changed_.Notify();
 }
 
-bool UsbChannel::IsAttached(uint32_t device_id) const {
-  return std::find(attached_.begin(), attached_.end(), device_id) != attached_.end();
-}
-
 bool UsbChannel::IsWanted(uint32_t device_id) const {
   return !attached_.empty() && attached_.back() == device_id;
 }
@@ -180,7 +176,7 @@ net::awaitable<void> UsbChannel::ConnectToWantedDevice() {
       UsbmuxdSocket socket = co_await ConnectToDevice(device_id);
       Session session{
           .socket = std::move(socket), .peer = std::to_string(device_id), .device_id = device_id};
-      if (!session_ && IsAttached(device_id)) co_await RunSession(session);
+      if (!session_ && IsWanted(device_id)) co_await RunSession(session);
     } catch (const boost::system::system_error&) {
       next_attempt = Clock::now() + kRetryInterval;
     }

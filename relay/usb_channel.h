@@ -38,7 +38,6 @@ class UsbChannel {
   net::awaitable<void> ConnectToLocalPort();
 
   void OnDeviceEvent(DeviceEvent event);
-  bool IsAttached(uint32_t device_id) const;
   bool IsWanted(uint32_t device_id) const;
 
   net::awaitable<void> RunSession(Session& session);
@@ -53,7 +52,7 @@ class UsbChannel {
 
   std::vector<uint32_t> attached_;  // the one attached last is wanted
   Session* session_ = nullptr;
-  Condition changed_;  // one of the two above
+  Condition changed_;           // one of the two above
   Attempt* attempt_ = nullptr;  // to connect to a phone, while it runs
   uint32_t last_ping_tag_ = 0;
 };
