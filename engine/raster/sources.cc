@@ -208,7 +208,8 @@ class ShaderSource {
 
   // Patterns are placed by the way back, from the picture to the pattern. Cairo rounds it for each
   // part of a picture anew, so that edges of parts wouldn't match but for numbers that are round
-  // already. The pattern's own origin stays where it is.
+  // already. The pattern's own origin stays where it is. What is enlarged so much that nothing
+  // would be left of a number has no edges to speak of.
   static Source Placed(Source source, const PlaneMatrix& to_picture) {
     const auto inverse = to_picture.Inverse();
     if (!inverse || !inverse->IsAffine()) return {};
@@ -217,7 +218,10 @@ class ShaderSource {
     const double a = round(inverse->a), b = round(inverse->b), c = round(inverse->c),
                  d = round(inverse->d);
     const double x = to_picture.e, y = to_picture.f;
-    const cairo_matrix_t matrix{a, b, c, d, round(-a * x - c * y), round(-b * x - d * y)};
+    cairo_matrix_t matrix{a, b, c, d, round(-a * x - c * y), round(-b * x - d * y)};
+    if (a * d == b * c) {
+      matrix = {inverse->a, inverse->b, inverse->c, inverse->d, inverse->e, inverse->f};
+    }
     cairo_pattern_set_matrix(source.pattern.get(), &matrix);
     return source;
   }

@@ -27,6 +27,13 @@ test('backgrounds are placed and repeated without seams', async () => {
   eq([px(0, 190), px(59, 225)], [RED, BLUE]);
 });
 
+test('a single pixel fills the longest list', async () => {
+  await page();
+  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR42mP4z8AAAAMBAQD3A0FDAAAAAElFTkSuQmCC';
+  el('view', `flex-shrink:0;width:30px;height:50000px;background:url(data:image/png;base64,${dot}) 0 0/100% 100%`);
+  await until(() => String(px(5, 5)) === String(RED), () => `still ${px(5, 5)}`);
+});
+
 test('a background may begin before its box', async () => {
   await page();
   el('view', `width:30px;height:10px;background:url(${URL}) no-repeat;background-size:20px 10px;` +
