@@ -22,9 +22,10 @@ inline bool HasRadii(const ui::RRect& shape) {
 
 // The border box. Radii that don't fit shrink together.
 inline ui::RRect BorderBox(Size size, const CornerRadii& radii) {
+  constexpr float kMost = 1e9f;  // They are added up.
   const auto corner = [&](const tarnwell::RadiusPair& pair) -> engine::Point {
-    return {std::max(0.f, Resolve(pair.x, size.width)),
-            std::max(0.f, Resolve(pair.y, size.height))};
+    return {std::min(kMost, std::max(0.f, Resolve(pair.x, size.width))),
+            std::min(kMost, std::max(0.f, Resolve(pair.y, size.height)))};
   };
   ui::RRect shape{{0, 0, size.width, size.height},
                   {corner(radii.top_left), corner(radii.top_right), corner(radii.bottom_right),

@@ -55,6 +55,11 @@ const LOOKS = [
     pixels: [[33, 33, WHITE], [36, 36, RED]],
   },
   {
+    what: 'a radius beyond all numbers makes a circle',
+    style: 'border-radius:1e38em;box-shadow:0 0 0 10px #f00',
+    pixels: [[15, 15, WHITE], [48, 48, RED], [60, 60, WHITE]],
+  },
+  {
     what: 'corners on their way from points to percent',
     style: 'background-color:#f00;border-radius:10px;animation:corner 10s linear -5s paused',
     sheet: '@keyframes corner { from { border-radius:10px } to { border-radius:50% } }',
