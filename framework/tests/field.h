@@ -25,6 +25,7 @@ class Field : public Element {
     Width(200).Height(30);
   }
   const Held& input() const { return parts_[kContent]; }
+  std::function<void()> on_next_padding = [] {};
   int Top() { return static_cast<int>(window.Call<Slot::kGetBoundingClientRect>(object).top); }
 
  private:
@@ -43,8 +44,9 @@ class Field : public Element {
               told.push_back("height " + std::to_string(height));
             },
         .page_bottom_padding_change =
-            [](Peer, double padding) {
+            [](Peer peer, double padding) {
               told.push_back("padding " + std::to_string(static_cast<int>(padding)));
+              std::exchange(static_cast<Field*>(peer)->on_next_padding, [] {})();
             }};
     return window.Call<Slot::kMountInputRenderObject>(this, props_, window.List({}), handlers);
   }

@@ -85,6 +85,20 @@ TEST(InputTest, PagesMakeRoomForTheKeyboard) {
   }
 }
 
+TEST(InputTest, WhoHearsOfTheRoomMayTakeTheFocus) {
+  Fixture fixture({.adjust_position = true}, 570);
+  fixture.window.Call<Slot::kKeyboardStatusChanged>(0, 600);
+  fixture.Told();
+  fixture.field.on_next_padding = [&] {
+    fixture.window.Call<Slot::kBlurInputRenderObject>(fixture.field.input());
+  };
+  fixture.field.Height(50);  // Its line gets lower, which it sees in the frame after the next.
+  fixture.window.Frame();
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));  // The cursor is about to blink.
+  fixture.window.Settle();
+  EXPECT_EQ((Texts{"padding 243", "padding 0", "blur"}), fixture.Told());
+}
+
 TEST(InputTest, AFieldThatIsTakenOutLetsThePageDown) {
   Fixture fixture({.adjust_position = true}, 570);
   const auto top = [&] {

@@ -177,6 +177,16 @@ TEST_F(ShownText, WhatDoesNotFitEndsInDots) {
   EXPECT_EQ(3, dot_count);
 }
 
+TEST_F(ShownText, WordsThatGoMayBePaintedOnceMore) {
+  Show([&] { return Text(Span("aa"), {.direction = TextDirection::kLtr, .user_select = true}); });
+  window.Call<Slot::kAdoptChild>(text, Dart_Null());
+  window.Call<Slot::kMarkRenderObjectNeedsPaint>(text);
+  window.Settle();
+  window.Call<Slot::kNotifyTextChanged>(text, true);
+  window.Settle();
+  EXPECT_FALSE(Has(0));
+}
+
 // Words aren't seen as long as their font may still come in time, wherever they stand.
 TEST_F(ShownText, WaitsForItsFont) {
   TextStyle late = Mono();

@@ -208,9 +208,12 @@ test('a shadow in the colour of the words changes with it', async () => {
   const text = t('text', '■■', 'font-size:40px;line-height:40px;color:#f00;text-shadow:0 60px currentcolor');
   await frame();
   eq([px(30, 22), px(30, 82)], [RED, RED]);
-  text.updateStyle('color:#00f');
-  await frame();
-  eq([px(30, 22), px(30, 82)], [BLUE, BLUE]);
+  for (const [style, colour] of [['color:#00f', BLUE], ['color:#f00;transition:color .1s', RED]]) {
+    text.updateStyle(style);
+    await until(() => String(px(30, 22)) === String(colour), () => `still ${px(30, 22)}`);
+    await frame();
+    eq(px(30, 82), colour);
+  }
 });
 
 test('letters that are wider than high are whole', async () => {
