@@ -68,11 +68,13 @@ void ShadowTree::DisconnectTopNode() {
 bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<ShadowNode> outer_root,
                          bool pointer_events_none) {
   if (render_started_ && root_container_ && outer_root_ == outer_root &&
-      TopNode()->IsConnectedTo(*this)) {
+      root_container_->IsConnectedTo(*this)) {
     // This very container is what the window shows.
     if (page_root_) root_container_->RemoveChild(*page_root_);
     page_root_ = std::move(page_root);
-    if (page_root_) PutPageIntoContainer();
+    if (!page_root_) return false;
+    if (outer_root_) outer_root_->InsertBefore(*root_container_, page_root_.get());
+    PutPageIntoContainer();
     return false;
   }
   DisconnectTopNode();

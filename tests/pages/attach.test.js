@@ -1,32 +1,51 @@
 // Pages and bars that are attached with a host around them, and again while they are shown.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, frame, px, once, routeDone, eq, RED, BLUE } = require('./page.js');
+const { boot, page, frame, px, once, routeDone, eq, RED, BLUE, WHITE } = require('./page.js');
 
 const SIZE = 50;
+let shell;
 
 // First the one, then the other, or several at once: "!" is a root with forceDetached(), a letter the
-// host around it.
+// host around it, and "-" says that the host was in an element meanwhile.
 const SAME_HOST = ['>', '!>', '>!', 'a>a', 'a>!a', '!a>a', '!a>!a'];
-const OTHER_HOST = ['>a', 'a>', 'a>b', 'a>!b', '!a>b', '!a>', '!>a', 'a>b>a'];
+const OTHER_HOST = ['>a', 'a>', 'a>b', 'a>!b', '!a>b', '!a>', '!>a', 'a>b>a', 'a>-a'];
+
+const makerOf = (ctx) => (style) => {
+  const element = ctx.createElement('empty', 'view');
+  element.setStyle(style);
+  return element;
+};
+
+function makeRoot(view, colour) {
+  const root = view(`background-color:rgb(${colour})`);
+  const corner = view('position:absolute;right:0;bottom:0;width:1px;height:1px');
+  root.appendChild(corner);
+  return { root, corner, colour: 0 };
+}
+
+async function launch(ctx, id) {
+  shell.notifyAppLaunch(1, id, { backgroundColorContent: '#fff' });
+  await once((done) => ctx.startRender(done));
+  await routeDone(0);
+}
 
 // The first one is red, the last one blue, from corner to corner.
 async function attachTwice(ctx, row, show) {
-  const view = (style) => {
-    const element = ctx.createElement('empty', 'view');
-    element.setStyle(style);
-    return element;
-  };
+  const view = makerOf(ctx);
   const hosts = { a: view(''), b: view('') };
   const attach = (how, colour) => {
-    const root = view(`background-color:rgb(${colour})`);
-    const corner = view('position:absolute;right:0;bottom:0;width:1px;height:1px');
-    root.appendChild(corner);
+    const shown = makeRoot(view, colour), { root } = shown;
     if (how.startsWith('!')) root.forceDetached();
-    const host = hosts[how.replace('!', '')];
+    const host = hosts[how.replace(/[!-]/, '')];
+    if (how.startsWith('-')) {
+      const element = view('');
+      element.appendChild(host);
+      element.removeChild(host);
+    }
     if (host) ctx.attach(root, host);
     else ctx.attach(root);
-    return { corner, colour: 0 };
+    return shown;
   };
   const [first, ...others] = row.split('>');
   let shown = attach(first, RED);
@@ -39,18 +58,30 @@ async function attachTwice(ctx, row, show) {
 }
 
 test('the root that a page was given last fills the window', async () => {
-  const { shell } = await boot({ width: SIZE, height: SIZE });
+  ({ shell } = await boot({ width: SIZE, height: SIZE }));
   for (const [id, row] of [...SAME_HOST, ...OTHER_HOST].entries()) {
     const ctx = new TarnwellGlobal.PageContext(id, 1);
-    await attachTwice(ctx, row, async () => {
-      shell.notifyAppLaunch(1, id, { backgroundColorContent: '#fff' });
-      await once((done) => ctx.startRender(done));
-      await routeDone(0);
-    });
+    await attachTwice(ctx, row, () => launch(ctx, id));
   }
 });
 
-test('so does that of a bar', async () => {
+test('a root that stands in its host is shown in its place', async () => {
+  const ctx = new TarnwellGlobal.PageContext(100, 1);
+  const view = makerOf(ctx), host = makeRoot(view, WHITE);
+  const [first, last] = [RED, BLUE].map((colour) => view(`background-color:rgb(${colour})`));
+  for (const element of [first, view('height:10px;flex-shrink:0'), last]) host.root.insertBefore(element, host.corner);
+  const ends = async () => {
+    await frame(host);
+    return [px(1, 1), px(1, SIZE - 3)];
+  };
+  ctx.attach(first, host.root);
+  await launch(ctx, 100);
+  eq(await ends(), [RED, WHITE]);
+  ctx.attach(last, host.root);
+  eq(await ends(), [WHITE, BLUE]);
+});
+
+test('the root that a bar was given last fills the window', async () => {
   await page();
   for (const row of OTHER_HOST) {
     const ctx = new TarnwellGlobal.AppBarContext(1, 1);
