@@ -46,7 +46,7 @@ test('a function that comes too late to be called is reported, once for its even
   const { root } = await page();
   early.onScrollToLowerEvent(() => {});
   for (const view of [early, late, later]) root.appendChild(view);
-  early.onScrollToLowerEvent(() => {});
+  for (const listener of [() => {}, null, () => {}]) early.onScrollToLowerEvent(listener);
   late.onScrollEvent(() => {}); // One of those that may come at any time.
   eq(logs, []);
   for (const view of [late, later]) view.onScrollToLowerEvent(() => {});

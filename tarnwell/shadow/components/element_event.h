@@ -1,5 +1,7 @@
 #pragma once
 
+#include <initializer_list>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -36,6 +38,16 @@ namespace internal {
 template <typename T>
 using Kept = std::conditional_t<std::is_same_v<T, Utf8>, std::string, T>;
 
+// Stands where a script took its function away: the widget goes on telling, so that whoever
+// registers next is heard.
+class Silence final : public ScriptFunction {
+  void Call(std::initializer_list<PlainJSValue>, This) const override {}
+  std::optional<PlainJSValue> CallForValue(std::initializer_list<PlainJSValue>,
+                                           This) const override {
+    return std::nullopt;
+  }
+};
+
 }  // namespace internal
 
 // Keeps a function that the widget hears of when it is made, and never again. Whoever registers it
@@ -44,10 +56,11 @@ template <auto member>
 void ListenFromTheStart(decltype(internal::ClassOf(member))& node, std::string_view event,
                         ScriptFunctionPtr function) {
   if (function && !(node.*member) && node.IsInflated()) {
-    css::TellDeveloper(css::DeveloperLogLevel::kWarning,
-                       std::string(event) +
-                           " counts only if it is registered before the element is shown");
+    css::TellDeveloper(
+        css::DeveloperLogLevel::kWarning,
+        std::string(event) + " counts only if it is registered before the element is shown");
   }
+  if (!function && node.*member) function = base::MakeRefCounted<internal::Silence>();
   node.*member = std::move(function);
 }
 
@@ -75,12 +88,12 @@ void Report(Peer peer, Args... args) {
 
 // `function`: where the node keeps what the script gave; `handler`: its place among the framework's
 // handlers; `report`: what is called, `function` again or a member function of the node.
-#define EVENT(Node, name, message, function, handler, report)                                    \
-  {                                                                                              \
-    ::tarnwell::binding::Method<[](Node& node, ::tarnwell::binding::ScriptFunctionPtr given) {   \
-      ::tarnwell::binding::ListenFromTheStart<&Node::function>(node, name, std::move(given));    \
-    }>(name, 1, message, 1),                                                                     \
-        [](const Node& node, auto& handlers) {                                                   \
-          if (node.function) handlers.handler = ::tarnwell::binding::Report<&Node::report>;      \
-        }                                                                                        \
+#define EVENT(Node, name, message, function, handler, report)                                  \
+  {                                                                                            \
+    ::tarnwell::binding::Method<[](Node& node, ::tarnwell::binding::ScriptFunctionPtr given) { \
+      ::tarnwell::binding::ListenFromTheStart<&Node::function>(node, name, std::move(given));  \
+    }>(name, 1, message, 1),                                                                   \
+        [](const Node& node, auto& handlers) {                                                 \
+          if (node.function) handlers.handler = ::tarnwell::binding::Report<&Node::report>;    \
+        }                                                                                      \
   }
