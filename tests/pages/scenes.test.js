@@ -4,7 +4,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
-const { boot, page, el, frame, rest, ok } = require('./page.js');
+const { boot, page, el, frame, px, until, ok, RED } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const SIZE = 160, WIDTH = 2 * SIZE; // points, pixels
@@ -70,13 +70,16 @@ const save = (name, pixels) => fs.writeFileSync(name, Buffer.concat([
 test(`${ROUNDS} scenes`, async () => {
   const { buffer } = await boot({ width: SIZE, height: SIZE });
   // Without the line in which the page's corner tells frames apart.
-  const picture = async (boxes) => {
-    if (all(boxes).some((box) => box.style.includes('mask'))) await rest(); // Its image comes later.
-    return Buffer.from(buffer.subarray(8, 8 + WIDTH * (WIDTH - 2) * 4));
-  };
+  const picture = () => Buffer.from(buffer.subarray(8, 8 + WIDTH * (WIDTH - 2) * 4));
   const different = [];
   for (let round = 0; round < ROUNDS; round++) {
-    if (round % SCENES_OF_A_PAGE === 0) shown = await page();
+    if (round % SCENES_OF_A_PAGE === 0) {
+      shown = await page();
+      // As long as a box has the image of the masks, others have it at once.
+      const keeper = el('view', `position:absolute;width:${SIZE}px;height:${SIZE}px;background-color:#f00;mask-image:${MASK}`);
+      await until(() => String(px(1, 1)) === String(RED), () => 'the image of the masks never came');
+      keeper.updateStyle('visibility:hidden');
+    }
     const room = () => el('view', `position:absolute;width:${SIZE}px;height:${SIZE}px`);
     const boxes = scene();
     let parent = room();
@@ -87,7 +90,7 @@ test(`${ROUNDS} scenes`, async () => {
       box.element.setStyle(box.style = style());
       await frame();
     }
-    const edited = await picture(boxes);
+    const edited = picture();
 
     shown.root.removeChild(parent);
     await frame();
@@ -98,7 +101,7 @@ test(`${ROUNDS} scenes`, async () => {
       shown.root.updateStyle(`background-color:${ground}`);
       await frame();
     }
-    const fresh = await picture(boxes);
+    const fresh = picture();
     const wrong = edited.findIndex((value, i) => Math.abs(value - fresh[i]) > TWO_STEPS);
     if (wrong >= 0) {
       const pixel = Math.floor(wrong / 4);
