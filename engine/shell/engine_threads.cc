@@ -1,8 +1,19 @@
 #include "engine/shell/engine_threads.h"
 
+#include "tarnwell/base/large_pages.h"
+
 namespace engine {
 
 std::unique_ptr<EngineThreads> EngineThreads::instance_;
+
+// As much as two large documents need: while one opens, the last one is still there.
+EngineThreads::EngineThreads() {
+  base::UseLargePages(4);
+  ui_.GetRunner()->PostTask([] { base::UseLargePages(8); });
+  for (const base::Thread& worker : workers_) {
+    worker.GetRunner()->PostTask([] { base::UseLargePages(1); });
+  }
+}
 
 EngineThreads& EngineThreads::Get() {
   if (!instance_) instance_ = std::make_unique<EngineThreads>();

@@ -23,6 +23,8 @@ class EngineThreads {
   static void End(base::Closure ended);
   static void Terminate();
 
+  EngineThreads();
+
   TaskRunners RunnersFor(base::RefPtr<base::TaskRunner> platform) const {
     return {std::move(platform),
             ui_.GetRunner(),

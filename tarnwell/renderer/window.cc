@@ -15,7 +15,7 @@ namespace tarnwell {
 namespace {
 
 constexpr std::chrono::seconds kLongestPreload{2};
-constexpr std::chrono::seconds kQuietTime{3};
+constexpr std::chrono::seconds kQuietTime{10};
 
 // Whether the page shows itself by its splash picture when it is opened.
 bool MayHaveSplash(const RouteEvent& event) {
