@@ -6,7 +6,6 @@
 
 #include "framework/box/box_shape.h"
 #include "framework/render/render_object.h"
-#include "tarnwell/common/filter_operations.h"
 
 namespace framework {
 
@@ -15,10 +14,10 @@ namespace {
 // One function of a stylesheet's filter list.
 class Filter {
  public:
-  Filter(uint8_t type, double amount)
-      : type_(static_cast<Type>(type)), amount_(std::isfinite(amount) ? amount : 0) {}
+  Filter(FilterType type, double amount)
+      : type_(type), amount_(std::isfinite(amount) ? amount : 0) {}
 
-  bool IsBlur() const { return type_ == Type::Blur && amount_ > 0; }
+  bool IsBlur() const { return type_ == FilterType::kBlur && amount_ > 0; }
   // Beyond the pixels to which a blur spreads one.
   float Spread() const { return IsBlur() ? static_cast<float>(3 * amount_ + 3) : 0; }
 
@@ -35,24 +34,24 @@ class Filter {
   std::optional<Table> Colors() const {
     const double a = amount_, part = 1 - std::clamp(amount_, 0.0, 1.0);
     switch (type_) {
-      case Type::Brightness:
+      case FilterType::kBrightness:
         return Scaled(std::max(a, 0.0), 0);
-      case Type::Contrast:
+      case FilterType::kContrast:
         return Scaled(std::max(a, 0.0), 0.5 - 0.5 * std::max(a, 0.0));
-      case Type::Invert:
+      case FilterType::kInvert:
         return Scaled(1 - 2 * (1 - part), 1 - part);
-      case Type::Opacity: {
+      case FilterType::kOpacity: {
         Table table = Scaled(1, 0);
         table[18] = static_cast<float>(1 - part);
         return table;
       }
-      case Type::Saturate:
+      case FilterType::kSaturate:
         return Mixed(Saturation(std::max(a, 0.0)));
-      case Type::Grayscale:
+      case FilterType::kGrayscale:
         return Mixed(Saturation(part));
-      case Type::HueRotate:
+      case FilterType::kHueRotate:
         return Mixed(Rotation(a * std::numbers::pi / 180));
-      case Type::Sepia:
+      case FilterType::kSepia:
         return Mixed({0.393 + 0.607 * part, 0.769 - 0.769 * part, 0.189 - 0.189 * part,
                       0.349 - 0.349 * part, 0.686 + 0.314 * part, 0.168 - 0.168 * part,
                       0.272 - 0.272 * part, 0.534 - 0.534 * part, 0.131 + 0.869 * part});
@@ -75,7 +74,6 @@ class Filter {
   }
 
  private:
-  using Type = FilterOperation::OperationType;
   using Matrix = std::array<double, 9>;
 
   // How bright the eye sees red, green and blue.
@@ -108,7 +106,7 @@ class Filter {
             kBlue + c * (1 - kBlue) + s * kBlue};
   }
 
-  Type type_;
+  FilterType type_;
   double amount_;
 };
 
@@ -116,7 +114,7 @@ class Filter {
 
 class RenderFilter final : public RenderObject {
  public:
-  RenderFilter(uint8_t type, double amount, RenderObject* child) : filter_(type, amount) {
+  RenderFilter(FilterType type, double amount, RenderObject* child) : filter_(type, amount) {
     AdoptChild(child);
   }
 
@@ -139,7 +137,7 @@ class RenderFilter final : public RenderObject {
     return 1;
   }
 
-  void Set(uint8_t type, double amount) {
+  void Set(FilterType type, double amount) {
     filter_ = {type, amount};
     MarkLayerChanged();
   }
@@ -151,7 +149,8 @@ class RenderFilter final : public RenderObject {
 // Filters what lies behind the box, as far as its round outline reaches.
 class RenderBackdropFilter final : public RenderObject {
  public:
-  RenderBackdropFilter(uint8_t type, double amount, const CornerRadii& radii, RenderObject* child)
+  RenderBackdropFilter(FilterType type, double amount, const CornerRadii& radii,
+                       RenderObject* child)
       : filter_(type, amount), radii_(radii) {
     AdoptChild(child);
   }
@@ -162,7 +161,7 @@ class RenderBackdropFilter final : public RenderObject {
     RenderObject::AddLayers(scene, seen);
   }
 
-  void Set(uint8_t type, double amount) {
+  void Set(FilterType type, double amount) {
     filter_ = {type, amount};
     MarkContentChanged();
   }
@@ -179,8 +178,7 @@ class RenderBackdropFilter final : public RenderObject {
     return object ? object->Opacity() : 1;
   }
   static ui::Ref<ui::ImageFilter> Faded(ui::Ref<ui::ImageFilter> filter, double opacity) {
-    constexpr auto kOpacity = static_cast<uint8_t>(FilterOperation::OperationType::Opacity);
-    const auto fade = Filter::Recoloring(*Filter(kOpacity, opacity).Colors());
+    const auto fade = Filter::Recoloring(*Filter(FilterType::kOpacity, opacity).Colors());
     const auto both = ui::Make<ui::ImageFilter>();
     ui::ImageFilter_Create(both);
     ui::ImageFilter_initComposeFilter(both, fade, filter);
@@ -212,12 +210,12 @@ class RenderBackdropFilter final : public RenderObject {
 };
 
 void DeclareFilters(Slots& slots) {
-  slots.On<Slot::kMountFilter, [](uint8_t type, RenderObject* child, double amount) {
+  slots.On<Slot::kMountFilter, [](FilterType type, RenderObject* child, double amount) {
     return std::make_unique<RenderFilter>(type, amount, child);
   }>();
   slots.On<Slot::kUpdateFilter, &RenderFilter::Set>();
   slots.On<Slot::kMountBackdropFilter,
-           [](uint8_t type, double amount, const CornerRadii& radii, RenderObject* child) {
+           [](FilterType type, double amount, const CornerRadii& radii, RenderObject* child) {
              return std::make_unique<RenderBackdropFilter>(type, amount, radii, child);
            }>();
   slots.On<Slot::kUpdateBackdropFilter, &RenderBackdropFilter::Set>();

@@ -15,16 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-enum Type : uint32_t {
-  kTap,
-  kDoubleTap,
-  kLongPress,
-  kPan,
-  kScale,
-  kForcePress,  // never recognized: fingers have no pressure here
-  kVerticalDrag,
-  kHorizontalDrag
-};
+using enum GestureType;
 
 // Points.
 constexpr double kPanSlop = 2 * kTapSlop;  // who knows only one axis has been quicker
@@ -205,7 +196,7 @@ Drag Contestant::ToDrag(TimePoint time) const {
           .has_rested = has_rested};
 }
 
-GestureEvent Contestant::EventOf(uint32_t type, State state, TimePoint time) const {
+GestureEvent Contestant::EventOf(GestureType type, State state, TimePoint time) const {
   const Point place = fingers_.empty() ? centre_ : CentreOf(fingers_);
   const Point velocity = Velocity(time), news = Difference(way_, told_);
   GestureEvent event{static_cast<int32_t>(state), static_cast<int32_t>(fingers_.size()), {}};
@@ -237,7 +228,7 @@ GestureEvent Contestant::EventOf(uint32_t type, State state, TimePoint time) con
 
 void Contestant::Tell(State state, TimePoint time) {
   for (const GestureHandler& handler : handlers) {
-    vm::CallHandler(HandleGestureEvent, Runtime(), handler.id, static_cast<int32_t>(handler.type),
+    vm::CallHandler(HandleGestureEvent, Runtime(), handler.id, handler.type,
                     EventOf(handler.type, state, time));
   }
   told_ = way_;

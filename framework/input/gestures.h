@@ -21,7 +21,7 @@ constexpr TimeDelta kDoubleTapTime = std::chrono::milliseconds(300);
 // by the id.
 struct GestureHandler {
   int32_t id;
-  uint32_t type;
+  GestureType type;
   std::string tag;
   std::vector<std::string> simultaneous;  // tags
 };
@@ -72,7 +72,7 @@ class Contestant {
   std::vector<int64_t> touches;  // that ever were on it
 
   bool IsTouched() const { return !fingers_.empty(); }
-  bool Is(uint32_t type) const { return !taker && handlers[0].type == type; }
+  bool Is(GestureType type) const { return !taker && handlers[0].type == type; }
   // Or it would be no tap any more.
   bool HasStrayed() const;
   // By what its fingers have done.
@@ -107,7 +107,7 @@ class Contestant {
   void Shift(Finger& finger, Point place);
   Point Span() const;  // from the first finger to the second
   Point Velocity(TimePoint time) const;
-  GestureEvent EventOf(uint32_t type, State state, TimePoint time) const;
+  GestureEvent EventOf(GestureType type, State state, TimePoint time) const;
 
   std::vector<Finger> fingers_;
   Point centre_;              // of the fingers, the last time there were any

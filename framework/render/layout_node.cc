@@ -105,7 +105,6 @@ RenderLayoutNode::RenderLayoutNode(Peer peer, const LayoutNodeState& state, Rend
       matrix_(state.matrix),
       content_(content),
       origin_(state.origin),
-      content_type_(state.content_type),
       pointer_events_(state.pointer_events),
       will_change_(state.will_change),
       is_part_(state.is_part),
@@ -225,7 +224,7 @@ bool RenderLayoutNode::Covers(Point point) const {
 
 bool RenderLayoutNode::HitTest(HitPath& path, Point point) const {
   const size_t before = path.size();
-  const bool may_be_hit = pointer_events_ != tarnwell::kPointerEventsNone && is_visible_;
+  const bool may_be_hit = pointer_events_ != PointerEvents::kNone && is_visible_;
   // Words, fields and the like are the node itself; only the nodes among them are others.
   const auto is_node = [](const HitPath::Entry& entry) {
     return dynamic_cast<const RenderLayoutNode*>(entry.object) != nullptr;

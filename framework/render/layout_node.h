@@ -53,7 +53,6 @@ class RenderLayoutNode : public RenderObject {
   Peer peer() const { return peer_; }
   Peer target() const override { return is_part_ ? nullptr : peer_; }
   const LayoutRecord& layout() const { return *layout_; }
-  uint8_t content_type() const { return content_type_; }
   bool listener_option() const { return listener_option_; }
   float z_index() const { return layout_->z_index; }
 
@@ -73,7 +72,7 @@ class RenderLayoutNode : public RenderObject {
   void SetMatrix(const double* matrix);
   void TransformChanged() { MarkLayerChanged(); }
   void SetOrigin(TransformOrigin origin);
-  void SetPointerEvents(uint8_t mode) { pointer_events_ = mode; }
+  void SetPointerEvents(PointerEvents mode) { pointer_events_ = mode; }
   void SetListenerOption(bool option) { listener_option_ = option; }
   void SetVisible(bool visible);
   void DescendantLayoutChanged();
@@ -100,14 +99,13 @@ class RenderLayoutNode : public RenderObject {
   const double* matrix_;
   RenderObject* const content_;  // a connector, or what the element itself shows
   TransformOrigin origin_;
-  const uint8_t content_type_;
-  uint8_t pointer_events_;
+  PointerEvents pointer_events_;
   const bool will_change_;
   const bool is_part_;
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
   tarnwell::EdgeInsets insets_;  // that the content has been laid out with
-  bool stands_apart_;  // kept, for lists ask until they hear that the element has gone
+  bool stands_apart_;            // kept, for lists ask until they hear that the element has gone
   bool was_read_ = false;
   bool has_to_report_ = false;
   bool is_gone_ = true;  // not displayed, or never laid out

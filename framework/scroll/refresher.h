@@ -36,17 +36,8 @@ class Refresher {
   void Draw(ui::Ref<ui::Canvas> canvas, Size view, bool has_header, int lit_dot) const;
 
  private:
-  // The numbers reach scripts.
-  enum Status : int32_t {
-    kClosed = 0,
-    kWillRefresh = 1,
-    kRefreshing = 2,
-    kClosing = 3,
-    kWillShowTwoLevel = 5,
-    kOpeningTwoLevel = 6,
-    kTwoLevel = 7,
-    kClosingTwoLevel = 8,
-  };
+  using Status = RefresherStatus;
+  using enum RefresherStatus;
 
   double Pulled() const { return axis_.offset() < 0 ? -axis_.offset() : 0; }
   bool IsTwoLevel() const { return status_ == kOpeningTwoLevel || status_ == kTwoLevel; }

@@ -66,7 +66,7 @@ class Page {
         if (value < 20) {
           element.BackdropBlur(value / 5);
         } else {
-          element.Filter(value > 60 ? 0 : 4, value / 30);
+          element.Filter(value > 60 ? FilterType::kBlur : FilterType::kHueRotate, value / 30);
         }
         return;
       case 11:

@@ -10,16 +10,7 @@ namespace {
 using namespace std::chrono_literals;
 using Phase = ui::PointerPhase;
 
-enum Type : uint32_t {
-  kTap,
-  kDoubleTap,
-  kLongPress,
-  kPan,
-  kScale,
-  kForcePress,
-  kVertical,
-  kHorizontal
-};
+using enum GestureType;
 
 // A box of 200 x 200 in a view that scrolls 1,000 points, on a page of 300 x 400.
 class GestureTest : public testing::Test {
@@ -169,15 +160,15 @@ TEST_F(GestureTest, ATapWaitsForADoubleTap) {
 
 TEST_F(GestureTest, ViewsAndHandlersMoveTogetherIfScriptsSaySo) {
   static const std::vector<std::string> kPanTag{"pan"};
-  Show({{1, kVertical, "scroll", kPanTag}});
-  root.Gestures({{2, kVertical, "other"}});
+  Show({{1, kVerticalDrag, "scroll", kPanTag}});
+  root.Gestures({{2, kVerticalDrag, "other"}});
   Drag(50, 300, 0, -100);
   EXPECT_EQ(100, Scrolled());
   EXPECT_EQ("0123", StatesOf(1));
   EXPECT_EQ("04", StatesOf(2));
 
   window.gesture_reports.clear();
-  root.Gestures({{2, kVertical, "pan"}});
+  root.Gestures({{2, kVerticalDrag, "pan"}});
   Drag(50, 300, 0, -100);
   EXPECT_EQ(200, Scrolled());
   EXPECT_EQ("0123", StatesOf(1));
@@ -190,7 +181,7 @@ TEST_F(GestureTest, ViewsAndHandlersMoveTogetherIfScriptsSaySo) {
 }
 
 TEST_F(GestureTest, ScriptsRefuse) {
-  Show({{1, kVertical, "scroll"}});
+  Show({{1, kVerticalDrag, "scroll"}});
   root.Gestures({{2, kPan, "2"}});
   box.Gestures({{3, kPan, "3"}});
   window.accepts_gesture = [](int32_t handler) { return handler == 2; };
@@ -241,7 +232,7 @@ TEST_F(GestureTest, WhatTheyTell) {
     ADD_FAILURE() << handler;
     return GestureEvent{};
   };
-  box.Gestures({{1, kLongPress, "1"}, {2, kHorizontal, "2"}});
+  box.Gestures({{1, kLongPress, "1"}, {2, kHorizontalDrag, "2"}});
   Press(50, 50);
   Wait(520ms);
   EXPECT_EQ("01", StatesOf(1));

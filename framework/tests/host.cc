@@ -220,8 +220,8 @@ Dart_Handle Widget::Make(Part part, Dart_Handle child) {
     case kFilter:
       return window.Call<Slot::kMountFilter>(filter_->first, child, filter_->second);
     case kBackdropFilter:
-      return window.Call<Slot::kMountBackdropFilter>(uint8_t{0}, *backdrop_blur_, CornerRadii(),
-                                                     child);
+      return window.Call<Slot::kMountBackdropFilter>(FilterType::kBlur, *backdrop_blur_,
+                                                     CornerRadii(), child);
     case kBox:
       return window.Call<Slot::kMountDecoratedBox>(this, decoration, Dart_Null(), Dart_Null(),
                                                    DecoratedBoxHandlers(), child);
@@ -293,7 +293,7 @@ Widget& Widget::Opacity(double opacity) {
   return *this;
 }
 
-Widget& Widget::Filter(uint8_t type, double amount) {
+Widget& Widget::Filter(FilterType type, double amount) {
   filter_ = {type, amount};
   if (!parts_[kFilter]) {
     Wrap(kFilter);
@@ -308,7 +308,7 @@ Widget& Widget::BackdropBlur(double amount) {
   if (!parts_[kBackdropFilter]) {
     Wrap(kBackdropFilter);
   } else {
-    window.Call<Slot::kUpdateBackdropFilter>(parts_[kBackdropFilter], uint8_t{0}, amount);
+    window.Call<Slot::kUpdateBackdropFilter>(parts_[kBackdropFilter], FilterType::kBlur, amount);
   }
   return *this;
 }
@@ -505,9 +505,9 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
 void HandleMouseEvent(RuntimeHandle* window, const MouseEvent& event) {
   reinterpret_cast<host::Window*>(window)->mouse.push_back(event);
 }
-void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, int32_t kind,
+void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, GestureType type,
                         const GestureEvent& event) {
-  reinterpret_cast<host::Window*>(runtime)->gesture_reports.push_back({handler, kind, event});
+  reinterpret_cast<host::Window*>(runtime)->gesture_reports.push_back({handler, type, event});
 }
 bool ShouldAcceptGesture(RuntimeHandle* runtime, int32_t handler) {
   return reinterpret_cast<host::Window*>(runtime)->accepts_gesture(handler);

@@ -56,7 +56,8 @@ struct Touch {
 };
 
 struct GestureReport {
-  int32_t handler, kind;
+  int32_t handler;
+  GestureType type;
   GestureEvent event;
 };
 
@@ -212,7 +213,7 @@ class Widget {
   Widget& Height(float points);
   Widget& Color(uint32_t argb);
   Widget& Opacity(double opacity);
-  Widget& Filter(uint8_t type, double amount);
+  Widget& Filter(FilterType type, double amount);
   Widget& BackdropBlur(double amount);
   Widget& Clip(float radius);
   Widget& Gestures(std::vector<GestureRecognizer> recognizers);
@@ -259,7 +260,7 @@ class Widget {
 
   host::Held parts_[kParts];
   std::optional<double> opacity_, backdrop_blur_;
-  std::optional<std::pair<uint8_t, double>> filter_;
+  std::optional<std::pair<FilterType, double>> filter_;
   std::optional<CornerRadii> clip_;
   std::optional<TransformationMatrix> matrix_;
   std::optional<ScrollViewProps> scroll_;

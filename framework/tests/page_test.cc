@@ -210,7 +210,7 @@ TEST(PageTest, BarsLieAboveThePagesAndLetTouchesThrough) {
   tab_bar.Width(100).Height(100).Append(tabs.Width(100).Height(20).Color(kTabs));
   app_bar.Width(100).Height(100).Append(title.Width(50).Height(10).Color(kTitle));
   // Empty space isn't the bar's.
-  for (Element* bar : {&tab_bar, &app_bar}) bar->state.pointer_events = 7;
+  for (Element* bar : {&tab_bar, &app_bar}) bar->state.pointer_events = PointerEvents::kNone;
   window.Show(tab, RouteType::kSwitchTab, 1);
   tab_bar.Mount();
   app_bar.Mount();

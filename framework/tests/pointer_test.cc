@@ -154,13 +154,13 @@ TEST(PointerTest, TheTopmostVisiblePartIsHit) {
       {"not to be touched, but its child",
        [&] {
          low.ZIndex(0);
-         window.Call<Slot::kSetPointerEvents>(high.object, tarnwell::kPointerEventsNone);
+         window.Call<Slot::kSetPointerEvents>(high.object, PointerEvents::kNone);
        },
        5, 5, &child, 5, 5},
       {"what lies below it", [] {}, 5, 15, &low, 5, 15},
       {"hidden with a visible child",
        [&] {
-         window.Call<Slot::kSetPointerEvents>(high.object, tarnwell::kPointerEventsAuto);
+         window.Call<Slot::kSetPointerEvents>(high.object, PointerEvents::kAuto);
          high.Visible(false);
        },
        5, 5, &child, 5, 5},

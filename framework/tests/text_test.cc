@@ -136,7 +136,7 @@ TEST_F(ShownText, ABoxStandsBetweenTheWords) {
 TEST_F(ShownText, ALineUnderTwoPiecesHasNoSeam) {
   TextStyle style = Mono();
   style.font_size = 15;  // The pieces meet in the middle of a pixel.
-  style.decoration_line = 1;
+  style.decoration_line = TextDecorationLine::kUnderline;
   style.decoration_color = kBlack;
   Show([&] {
     const Held first = Span("\u00A0\u00A0\u00A0", {}, style), second = Span("\u00A0", {}, style);

@@ -544,7 +544,7 @@ void RenderInput::SetCursorColor(Color color) {
   Changed(Change::kLook);
 }
 
-void RenderInput::SetPlaceholderStyle(uint8_t weight, Color color, double size) {
+void RenderInput::SetPlaceholderStyle(FontWeight weight, Color color, double size) {
   props_.placeholder_font_weight = weight;
   props_.placeholder_color = color;
   props_.placeholder_font_size = static_cast<float>(size);
@@ -619,7 +619,7 @@ void DeclareInput(Slots& slots) {
     input.props().selection_end = place;
     input.SetSelection();
   }>();
-  slots.On<Slot::kUpdateInputTextAlign, [](RenderInput& input, uint8_t align) {
+  slots.On<Slot::kUpdateInputTextAlign, [](RenderInput& input, TextAlign align) {
     input.props().text_align = align;
     input.Changed(Change::kSize);
   }>();
@@ -628,8 +628,10 @@ void DeclareInput(Slots& slots) {
   // The box around the field paints it, with its corners.
   slots.On<Slot::kUpdateInputBackgroundColor, [](RenderInput&, Color) {}>();
   slots.On<Slot::kUpdateInputDecorationColor, SetText<&TextStyle::decoration_color, Color>>();
-  slots.On<Slot::kUpdateInputDecorationLine, SetText<&TextStyle::decoration_line, uint8_t>>();
-  slots.On<Slot::kUpdateInputDecorationStyle, SetText<&TextStyle::decoration_style, uint8_t>>();
+  slots.On<Slot::kUpdateInputDecorationLine,
+           SetText<&TextStyle::decoration_line, TextDecorationLine>>();
+  slots.On<Slot::kUpdateInputDecorationStyle,
+           SetText<&TextStyle::decoration_style, TextDecorationStyle>>();
   slots.On<Slot::kUpdateInputDecorationThickness,
            SetText<&TextStyle::decoration_thickness, double>>();
   slots.On<Slot::kUpdateInputFontFeatures, SetText<&TextStyle::font_features, FontFeatures>>();
@@ -637,8 +639,8 @@ void DeclareInput(Slots& slots) {
   slots.On<Slot::kUpdateInputLineHeight, [](RenderInput& input, double height) {
     SetText<&TextStyle::height>(input, std::isnan(height) ? 1 : height);  // as when it was made
   }>();
-  slots.On<Slot::kUpdateInputFontWeight, SetText<&TextStyle::font_weight, uint8_t>>();
-  slots.On<Slot::kUpdateInputFontStyle, SetText<&TextStyle::font_style, uint8_t>>();
+  slots.On<Slot::kUpdateInputFontWeight, SetText<&TextStyle::font_weight, FontWeight>>();
+  slots.On<Slot::kUpdateInputFontStyle, SetText<&TextStyle::font_style, FontStyle>>();
   slots.On<Slot::kUpdateInputFontFamilies, SetText<&TextStyle::font_families, Strings>>();
   slots.On<Slot::kUpdateInputLetterSpacing, SetText<&TextStyle::letter_spacing, double>>();
   slots.On<Slot::kUpdateInputWordSpacing, SetText<&TextStyle::word_spacing, double>>();

@@ -79,7 +79,7 @@ class RenderInput final : public RenderObject, public DragTaker {
   void SetDisabled(bool disable);
   void SetShadows(ListOf<TextShadow> shadows);
   void SetCursorColor(Color color);
-  void SetPlaceholderStyle(uint8_t weight, Color color, double size);
+  void SetPlaceholderStyle(FontWeight weight, Color color, double size);
   void Changed(Change change);
   const InputProps& props() const { return props_; }
   InputProps& props() { return props_; }

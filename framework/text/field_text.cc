@@ -59,7 +59,7 @@ vm::Value FieldText::Build(std::u16string_view text, bool is_placeholder) const 
   const ui::TextStyle shown = ToUiStyle(style, shadows);
   ui::ParagraphBuilder_Create(
       builder,
-      {.align = static_cast<engine::TextAlign>(std::min<uint8_t>(props_.text_align.value_or(4), 5)),
+      {.align = static_cast<engine::TextAlign>(props_.text_align.value_or(TextAlign::kStart)),
        .soft_wrap = props_.is_multi_line,
        .text = shown});
   ui::ParagraphBuilder_pushStyle(builder, shown);

@@ -21,7 +21,7 @@ constexpr float kUnbounded = std::numeric_limits<float>::infinity();
 // What isn't inherited, but holds for all that is in a span, unless that has its own.
 TextStyle UnderParent(TextStyle style, const TextStyle& parent) {
   if (!style.background.alpha()) style.background = parent.background;
-  if (!style.decoration_line) {
+  if (style.decoration_line == TextDecorationLine::kNone) {
     style.decoration_line = parent.decoration_line;
     style.decoration_style = parent.decoration_style;
     style.decoration_color = parent.decoration_color;
@@ -169,7 +169,7 @@ class RenderText::Builder {
 
   void Begin(ui::TextStyle style) {
     ui::ParagraphStyle paragraph{
-        .align = static_cast<engine::TextAlign>(std::min<uint8_t>(props_.align, 5)),
+        .align = static_cast<engine::TextAlign>(props_.align),
         .direction = props_.direction == TextDirection::kRtl ? engine::TextDirection::kRightToLeft
                                                              : engine::TextDirection::kLeftToRight,
         .soft_wrap = props_.soft_wrap,
@@ -437,7 +437,7 @@ void Set(RenderText& text, Value value) {
 void DeclareText(Slots& slots) {
   slots.On<Slot::kMountTextRenderObject, &RenderText::Mount>();
   slots.On<Slot::kNotifyTextChanged, [](RenderText& text, bool) { text.Changed(); }>();
-  slots.On<Slot::kUpdateTextAlign, Set<&TextProps::align, uint8_t>>();
+  slots.On<Slot::kUpdateTextAlign, Set<&TextProps::align, TextAlign>>();
   slots.On<Slot::kUpdateTextDirection, Set<&TextProps::direction, TextDirection>>();
   slots.On<Slot::kUpdateTextOverflow, Set<&TextProps::overflow, TextOverflow>>();
   slots.On<Slot::kUpdateTextSoftWrap, Set<&TextProps::soft_wrap, bool>>();

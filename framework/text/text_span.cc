@@ -1,6 +1,5 @@
 #include "framework/text/text_span.h"
 
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <utility>
@@ -16,8 +15,9 @@ TextShadow::TextShadow(Color color, double dx, double dy, double blur)
 
 engine::FontChoice FontOf(const TextStyle& style) {
   return {.families = style.font_families,
-          .weight = style.font_weight,
-          .slant = style.font_style == 1 ? engine::FontSlant::kItalic : engine::FontSlant::kNormal};
+          .weight = static_cast<int>(style.font_weight),
+          .slant = style.font_style == FontStyle::kItalic ? engine::FontSlant::kItalic
+                                                          : engine::FontSlant::kNormal};
 }
 
 ui::TextStyle ToUiStyle(const TextStyle& style, const ListOf<TextShadow>& shadows) {
@@ -30,9 +30,8 @@ ui::TextStyle ToUiStyle(const TextStyle& style, const ListOf<TextShadow>& shadow
       .half_leading = true,  // a line height lies evenly around the text
       .color = style.color.argb(),
       .background_color = style.background.argb(),
-      .decoration = style.decoration_line,
-      .decoration_style = static_cast<engine::DecorationStyle>(
-          std::min<uint8_t>(style.decoration_style, uint8_t(engine::DecorationStyle::kWavy))),
+      .decoration = static_cast<uint8_t>(style.decoration_line),
+      .decoration_style = static_cast<engine::DecorationStyle>(style.decoration_style),
       .decoration_color = style.decoration_color.argb(),
       .decoration_thickness = static_cast<float>(style.decoration_thickness)};
   for (const FontFeatureSetting& setting : style.font_features) {
@@ -107,18 +106,20 @@ void DeclareTextSpan(Slots& slots) {
            [](RenderTextSpan& span, ListOf<TextShadow> shadows) { span.shadows = shadows; }>();
   slots.On<Slot::kUpdateTextSpanDecorationColor, Set<&Style::decoration_color, Color>>();
   slots.On<Slot::kUpdateTextSpanDecoration,
-           [](RenderTextSpan& span, uint8_t line, uint8_t style, Color color, double thickness) {
+           [](RenderTextSpan& span, TextDecorationLine line, TextDecorationStyle style, Color color,
+              double thickness) {
              span.style.decoration_line = line;
              span.style.decoration_style = style;
              span.style.decoration_color = color;
              span.style.decoration_thickness = thickness;
            }>();
-  slots.On<Slot::kUpdateTextSpanDecorationStyle, Set<&Style::decoration_style, uint8_t>>();
+  slots.On<Slot::kUpdateTextSpanDecorationStyle,
+           Set<&Style::decoration_style, TextDecorationStyle>>();
   slots.On<Slot::kUpdateTextSpanDecorationThickness, Set<&Style::decoration_thickness, double>>();
   slots.On<Slot::kUpdateTextSpanFontFeatures, SetList<&Style::font_features, FontFeatures>>();
   slots.On<Slot::kUpdateTextSpanFontSize, Set<&Style::font_size, double>>();
-  slots.On<Slot::kUpdateTextSpanFontWeight, Set<&Style::font_weight, uint8_t>>();
-  slots.On<Slot::kUpdateTextSpanFontStyle, Set<&Style::font_style, uint8_t>>();
+  slots.On<Slot::kUpdateTextSpanFontWeight, Set<&Style::font_weight, FontWeight>>();
+  slots.On<Slot::kUpdateTextSpanFontStyle, Set<&Style::font_style, FontStyle>>();
   slots.On<Slot::kUpdateTextSpanFontFamilies, SetList<&Style::font_families, Strings>>();
   slots.On<Slot::kUpdateTextSpanHeight, Set<&Style::height, double>>();
   slots.On<Slot::kUpdateTextSpanLetterSpacing, Set<&Style::letter_spacing, double>>();

@@ -1,12 +1,12 @@
 #pragma once
 
 #include <algorithm>
-#include <cstdint>
 #include <utility>
 #include <vector>
 
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/common/length.h"
+#include "tarnwell/common/style_keywords.h"
 
 // A computed CSS filter: its functions in order, each an immutable object that styles, keyframes
 // and widgets share.
@@ -14,36 +14,23 @@ namespace tarnwell {
 
 class FilterOperation : public base::RefCountedThreadSafe<FilterOperation> {
  public:
-  // The widgets hand the numbers on to the framework.
-  enum class OperationType : int32_t {
-    Blur = 0,
-    Brightness = 1,
-    Contrast = 2,
-    Saturate = 3,
-    HueRotate = 4,
-    Invert = 5,
-    Opacity = 6,
-    Grayscale = 7,
-    Sepia = 8,
-  };
-
   virtual ~FilterOperation() = default;
 
-  OperationType GetType() const { return type_; }
+  FilterType GetType() const { return type_; }
   bool IsSameType(const FilterOperation& other) const { return type_ == other.type_; }
   virtual bool IsEqualAssumingSameType(const FilterOperation& other) const = 0;
 
  protected:
-  explicit FilterOperation(OperationType type) : type_(type) {}
+  explicit FilterOperation(FilterType type) : type_(type) {}
 
  private:
-  const OperationType type_;
+  const FilterType type_;
 };
 
 class BlurFilterOperation final : public FilterOperation {
  public:
   explicit BlurFilterOperation(Length std_deviation)
-      : FilterOperation(OperationType::Blur), std_deviation_(std::move(std_deviation)) {}
+      : FilterOperation(FilterType::kBlur), std_deviation_(std::move(std_deviation)) {}
 
   const Length& std_deviation() const { return std_deviation_; }
   bool IsEqualAssumingSameType(const FilterOperation& other) const override {
@@ -63,8 +50,7 @@ class AmountFilterOperation : public FilterOperation {
   }
 
  protected:
-  AmountFilterOperation(double amount, OperationType type)
-      : FilterOperation(type), amount_(amount) {}
+  AmountFilterOperation(double amount, FilterType type) : FilterOperation(type), amount_(amount) {}
 
  private:
   const double amount_;
@@ -73,14 +59,14 @@ class AmountFilterOperation : public FilterOperation {
 // Saturate, hue-rotate (in degrees), grayscale and sepia mix the channels.
 class BasicColorMatrixFilterOperation final : public AmountFilterOperation {
  public:
-  BasicColorMatrixFilterOperation(double amount, OperationType type)
+  BasicColorMatrixFilterOperation(double amount, FilterType type)
       : AmountFilterOperation(amount, type) {}
 };
 
 // Brightness, contrast, invert and opacity change each channel by itself.
 class BasicComponentTransferFilterOperation final : public AmountFilterOperation {
  public:
-  BasicComponentTransferFilterOperation(double amount, OperationType type)
+  BasicComponentTransferFilterOperation(double amount, FilterType type)
       : AmountFilterOperation(amount, type) {}
 };
 

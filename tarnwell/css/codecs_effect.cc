@@ -315,31 +315,30 @@ CSSValuePtr ParseFilter(const bo::Declared<Filter>& value, std::string_view prop
 // Null for a function that is no filter.
 base::RefPtr<const FilterOperation> CreateFilterOperation(CSSValueID function,
                                                           const Arguments& arguments) {
-  using Type = FilterOperation::OperationType;
   const double amount = arguments.count() == 1 ? arguments.AmountAt(0) : 1;
-  auto mix_channels = [](double amount, Type type) {
+  auto mix_channels = [](double amount, FilterType type) {
     return base::MakeRefCounted<BasicColorMatrixFilterOperation>(amount, type);
   };
-  auto change_channels = [](double amount, Type type) {
+  auto change_channels = [](double amount, FilterType type) {
     return base::MakeRefCounted<BasicComponentTransferFilterOperation>(amount, type);
   };
   switch (function) {
     case CSSValueID::kInvert:
-      return change_channels(amount, Type::Invert);
+      return change_channels(amount, FilterType::kInvert);
     case CSSValueID::kGrayscale:
-      return mix_channels(amount, Type::Grayscale);
+      return mix_channels(amount, FilterType::kGrayscale);
     case CSSValueID::kSepia:
-      return mix_channels(amount, Type::Sepia);
+      return mix_channels(amount, FilterType::kSepia);
     case CSSValueID::kSaturate:
-      return mix_channels(amount, Type::Saturate);
+      return mix_channels(amount, FilterType::kSaturate);
     case CSSValueID::kHueRotate:
-      return mix_channels(arguments.NumberAt(0), Type::HueRotate);
+      return mix_channels(arguments.NumberAt(0), FilterType::kHueRotate);
     case CSSValueID::kOpacity:
-      return change_channels(amount, Type::Opacity);
+      return change_channels(amount, FilterType::kOpacity);
     case CSSValueID::kBrightness:
-      return change_channels(amount, Type::Brightness);
+      return change_channels(amount, FilterType::kBrightness);
     case CSSValueID::kContrast:
-      return change_channels(amount, Type::Contrast);
+      return change_channels(amount, FilterType::kContrast);
     case CSSValueID::kBlur:
       return base::MakeRefCounted<BlurFilterOperation>(arguments.LengthAt(0));
     default:

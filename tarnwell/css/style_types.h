@@ -36,20 +36,9 @@ class KeywordByte {
   uint8_t byte_;
 };
 
-// The numbers of these go to the framework.
 enum class OverflowType : uint8_t { kVisible = 0, kHidden = 1 };
 enum class Visibility : uint8_t { kVisible = 0, kHidden = 1 };
 enum class WhiteSpaceType : uint8_t { kNormal = 0, kNowrap = 1 };
-enum class PointerEvents : uint8_t { kAuto = 0, kNone = 1 };
-enum class FontStyle : uint8_t { kNormal = 0, kItalic = 1 };
-enum class FontWeight : uint8_t { k100, k200, k300, k400, k500, k600, k700, k800, k900 };
-enum class TextDecorationLine : uint8_t {
-  kNone = 0,
-  kUnderline = 1,
-  kOverline = 2,
-  kLineThrough = 4
-};
-enum class TextDecorationStyle : uint8_t { kSolid, kDouble, kDotted, kDashed, kWavy };
 
 // --- Text ---
 

@@ -113,7 +113,8 @@ void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event);
 
 // --- Worklets ---
 
-void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, int32_t kind, const GestureEvent&);
+void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, GestureType type,
+                        const GestureEvent& event);
 bool ShouldAcceptGesture(RuntimeHandle* runtime, int32_t handler);
 bool ShouldGestureResponse(RuntimeHandle* runtime, int32_t handler,
                            const NativeOriginalPointerEvent& event);

@@ -69,10 +69,10 @@ void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event) {
 
 // --- To the worklets. Nobody to ask is something else than a question without a handler. ---
 
-void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, int32_t kind,
+void HandleGestureEvent(RuntimeHandle* runtime, int32_t handler, GestureType type,
                         const GestureEvent& event) {
   TellWorklets(runtime, [&](WorkletEvents& events) {
-    events.HandleGestureEvent(worklet_keys::kOnGestureHandlerEvent.Of(handler), kind, event);
+    events.HandleGestureEvent(worklet_keys::kOnGestureHandlerEvent.Of(handler), type, event);
   });
 }
 

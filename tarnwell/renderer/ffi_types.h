@@ -73,8 +73,20 @@ struct BorderLine {
 struct Border {
   BorderLine left{}, top{}, right{}, bottom{};
 };
+// Scripts know these numbers, and any other one is a gesture that never happens.
+enum class GestureType : uint32_t {
+  kTap,
+  kDoubleTap,
+  kLongPress,
+  kPan,
+  kScale,
+  kForcePress,  // Fingers have no pressure here: it never happens either.
+  kVerticalDrag,
+  kHorizontalDrag
+};
 struct GestureRecognizer {
-  uint32_t id = 0, type = 0;
+  uint32_t id = 0;
+  GestureType type = GestureType::kTap;
   Utf8 tag{};
   Strings simultaneous{};
 };
@@ -116,22 +128,24 @@ struct IntersectionOptions {
   Floats thresholds{};
   EdgeInsets root_margin{};
 };
-// The keywords of pointer-events.
-inline constexpr uint8_t kPointerEventsAuto = 6;
-inline constexpr uint8_t kPointerEventsNone = 7;
-
+enum class ConstraintsType : int32_t {
+  kContent = 0,  // What the node shows lays itself out, and wants to know border and padding.
+  kBox = 1
+};
+enum class WidgetType : uint8_t;  // In widgets/widget.h.
 struct LayoutNodeState {
   LayoutRecord* layout = nullptr;
   const double* matrix = nullptr;  // 16 numbers, shared like the record.
-  int32_t constraints_type = 1;
-  uint8_t content_type = 0, pointer_events = kPointerEventsAuto;
+  ConstraintsType constraints_type = ConstraintsType::kBox;
+  WidgetType content_type{};
+  PointerEvents pointer_events = PointerEvents::kAuto;
   bool will_change = false, visible = true, listener_option = false;
   bool is_part = false;  // Touches of it belong to the element around it.
   TransformOrigin origin{};
   IntersectionOptions intersection{};
 };
 struct TextProps {
-  uint8_t align = 0;  // A number of the UI engine's enum.
+  TextAlign align = TextAlign::kLeft;
   TextDirection direction = TextDirection::kRtl;
   TextOverflow overflow = TextOverflow::kVisible;
   bool soft_wrap = true, user_select = false;
@@ -139,7 +153,10 @@ struct TextProps {
 };
 struct TextStyle {
   Color color = kBlack, background{}, decoration_color{};
-  uint8_t decoration_line = 0, decoration_style = 0, font_weight = 3, font_style = 0;
+  TextDecorationLine decoration_line = TextDecorationLine::kNone;
+  TextDecorationStyle decoration_style = TextDecorationStyle::kSolid;
+  FontWeight font_weight = FontWeight::k400;
+  FontStyle font_style = FontStyle::kNormal;
   double decoration_thickness = 1;
   float font_size = 16, height = NAN, letter_spacing = NAN, word_spacing = NAN;  // NaN: not set.
   std::vector<std::string> font_families{};
@@ -186,9 +203,9 @@ struct InputProps {
   int32_t cursor = -1, selection_start = -1, selection_end = -1;  // -1: none.
   std::string value{}, type = "text", placeholder{}, confirm_type = "done";
   float placeholder_font_size = -1;  // Negative: that of the text.
-  std::optional<uint8_t> placeholder_font_weight{};
+  std::optional<FontWeight> placeholder_font_weight{};
   Color placeholder_color{0xFF808080}, cursor_color = kBlack;
-  std::optional<uint8_t> text_align{};
+  std::optional<TextAlign> text_align{};
   TextStyle text{.height = 1};
 };
 struct OpenContainerProps {
@@ -225,6 +242,16 @@ enum class AssociativeContainer : uint8_t {
 enum class ScrollViewType : uint8_t { kUnnamed, kDefault, kList, kCustom, kNested };
 enum class PaintOrder : uint8_t { kLastOnTop, kFirstOnTop };
 enum class RefresherDots : uint8_t { kBlack, kWhite, kNone };
+enum class RefresherStatus : int32_t {  // Scripts know the numbers.
+  kClosed = 0,
+  kWillRefresh = 1,
+  kRefreshing = 2,
+  kClosing = 3,
+  kWillShowTwoLevel = 5,
+  kOpeningTwoLevel = 6,
+  kTwoLevel = 7,
+  kClosingTwoLevel = 8
+};
 struct ScrollViewProps {
   ScrollViewType type = ScrollViewType::kUnnamed;
   bool scroll_x = false, scroll_y = false, scroll_enabled = true, scroll_with_animation = false;
@@ -252,19 +279,25 @@ struct ScrollViewProps {
   int32_t prelayout_threshold = 5;
   float prelayout_estimated_extent = 200;
 };
+// Scripts choose these by number. The framework has one of each, and shows it for any number.
+enum class SwiperLayout : int32_t { kInARow };
+enum class SwiperTransformer : int32_t { kNone };
+enum class SwiperDots : int32_t { kRounded };
 struct SwiperIndicatorSettings {
-  int32_t type = 0;
+  SwiperDots type = SwiperDots::kRounded;
   float offset_x = 0, offset_y = 0;
   double alignment_x = -100, alignment_y = -100;
   float margin = 10, spacing = 4, radius = 4, width = 8, height = 8;
   Color color{0x4D000000}, active_color{0xFF000000};
 };
 enum class AxisDirection : uint8_t { kUp, kRight, kDown, kLeft };  // To which the pages go.
-// Scripts know the numbers.
+// Scripts know the numbers of these two.
 enum SwiperState : uint8_t { kSwiperBegins, kSwiperMoves, kSwiperRests };
 enum PageSource : uint8_t { kTurnedByScript, kTurnedByAutoplay, kTurnedByFinger };
 struct SwiperProps {
-  int32_t layout_type = 0, transformer_type = 0, current = 0;
+  SwiperLayout layout_type = SwiperLayout::kInARow;
+  SwiperTransformer transformer_type = SwiperTransformer::kNone;
+  int32_t current = 0;
   AxisDirection axis_direction = AxisDirection::kLeft;
   bool indicator_dots = false;
   SwiperIndicatorSettings indicator{};
@@ -372,7 +405,7 @@ struct ScrollViewHandlers {
   OnPeer to_lower = nullptr, to_upper = nullptr;
   OnPeerDouble refresher_pulling = nullptr, refresher_will_refresh = nullptr,
                refresher_refresh = nullptr, refresher_restore = nullptr;
-  void (*refresher_status_change)(Peer, int32_t status, double) = nullptr;
+  void (*refresher_status_change)(Peer, int32_t status, double) = nullptr;  // A RefresherStatus.
 };
 struct SwiperHandlers {
   OnPageChanged page_changed = nullptr;

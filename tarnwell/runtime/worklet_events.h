@@ -46,7 +46,7 @@ class WorkletEvents {
  public:
   virtual bool HasHandler(const std::string& key) = 0;
 
-  virtual void HandleGestureEvent(const std::string& key, int32_t kind,
+  virtual void HandleGestureEvent(const std::string& key, GestureType type,
                                   const GestureEvent& event) = 0;
   virtual bool ShouldAcceptGesture(const std::string& key) = 0;
   virtual bool ShouldGestureResponse(const std::string& key,

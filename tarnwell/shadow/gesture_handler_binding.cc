@@ -20,7 +20,7 @@ std::vector<std::string> SimultaneousHandlersOf(const PlainJSValue& configuratio
 }
 
 GestureHandlerInfo InfoOf(uint32_t id, uint32_t type, const PlainJSValue& configuration) {
-  GestureHandlerInfo info{type, configuration["tag"].ToText(),
+  GestureHandlerInfo info{static_cast<GestureType>(type), configuration["tag"].ToText(),
                           SimultaneousHandlersOf(configuration)};
   if (info.tag.empty()) info.tag = std::to_string(id);
   return info;

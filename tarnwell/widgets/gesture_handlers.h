@@ -5,11 +5,13 @@
 #include <string>
 #include <vector>
 
+#include "tarnwell/renderer/ffi_types.h"
+
 namespace tarnwell {
 
 // What a script has attached to an element: somebody who wants to hear of a gesture.
 struct GestureHandlerInfo {
-  uint32_t handler_type = 0;  // The kind of gesture, as the framework numbers them.
+  GestureType handler_type = GestureType::kTap;
   std::string tag;
   // Tags of those who may recognize theirs at the same time.
   std::vector<std::string> simultaneous_handlers;

@@ -46,7 +46,7 @@ class Image final : public Widget, public LayoutMeasurable {
 
   Size MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode height_mode,
                       Size max) override;
-  int32_t GetConstraintsType() const override { return 0; }
+  ConstraintsType GetConstraintsType() const override { return ConstraintsType::kContent; }
 
   void SetSrc();  // Also to the same one: then everything is told again.
   void ApplyFit();

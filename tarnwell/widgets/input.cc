@@ -47,7 +47,7 @@ bool Input::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
 
 void Input::SendPlaceholderStyle(const ComputedStyle& style) const {
   if (!IsMounted()) return;
-  const auto weight = static_cast<uint8_t>(style.inherited().font_weight);
+  const FontWeight weight = style.inherited().font_weight;
   slots().Call<Slot::kUpdateInputPlaceholderStyle>(
       object(), props.placeholder_font_weight.value_or(weight), props.placeholder_color,
       props.placeholder_font_size);

@@ -35,7 +35,7 @@ class Input final : public Widget, public LayoutMeasurable {
 
   Size MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode height_mode,
                       Size max) override;
-  int32_t GetConstraintsType() const override { return 0; }
+  ConstraintsType GetConstraintsType() const override { return ConstraintsType::kContent; }
 
   // A negative size follows the text's by itself, a weight that isn't set is that of the text now.
   void SendPlaceholderStyle(const ComputedStyle& style) const;

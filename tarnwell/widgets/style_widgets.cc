@@ -47,15 +47,15 @@ void Opacity::SendOpacity() const {
 namespace {
 
 struct Filter {
-  uint8_t type = 10;  // None.
+  FilterType type = FilterType::kNone;
   double amount = 0;
 };
 
 Filter FilterOf(const FilterOperations& filter) {
   if (filter.operations.empty()) return {};
   const FilterOperation& first = *filter.operations.front();
-  const auto type = static_cast<uint8_t>(first.GetType());
-  if (first.GetType() == FilterOperation::OperationType::Blur) {
+  const FilterType type = first.GetType();
+  if (type == FilterType::kBlur) {
     return {type, static_cast<const BlurFilterOperation&>(first).std_deviation().GetValue()};
   }
   return {type, static_cast<const AmountFilterOperation&>(first).amount()};

@@ -36,7 +36,7 @@ class Text final : public Widget, public LayoutMeasurable {
   Size MeasureContent(Size min, Size available, MeasureMode width_mode, MeasureMode height_mode,
                       Size max) override;
   float GetDistanceToBaseline(float width, float height) override;
-  int32_t GetConstraintsType() const override { return 0; }
+  ConstraintsType GetConstraintsType() const override { return ConstraintsType::kContent; }
 
   void SendOverflow(const ComputedStyle& style) const;
   void SendMaxLines() const;

@@ -36,11 +36,8 @@ void Send(const Widget& widget, const Value& value, const ComputedStyle& style) 
   const FfiTable& slots = widget.slots();
   if constexpr (slot == Slot::kUpdateTextSpanDecoration) {
     const auto& data = style.non_inherited();
-    slots.Call<slot>(widget.object(), static_cast<uint8_t>(data.text_decoration_line),
-                     static_cast<uint8_t>(data.text_decoration_style), data.text_decoration_color,
-                     DecorationThicknessOf(style));
-  } else if constexpr (std::is_enum_v<Value>) {
-    slots.Call<slot>(widget.object(), static_cast<uint8_t>(value));
+    slots.Call<slot>(widget.object(), data.text_decoration_line, data.text_decoration_style,
+                     data.text_decoration_color, DecorationThicknessOf(style));
   } else {
     slots.Call<slot>(widget.object(), value);
   }
@@ -101,20 +98,20 @@ std::optional<bool> ChangesTextSize(CSSPropertyID id) {
   }
 }
 
-uint8_t TextAlignOf(const ComputedStyle& style) {
+TextAlign TextAlignOf(const ComputedStyle& style) {
   switch (style.inherited().text_align) {
     case bo::TextAlign::Left:
-      return 0;
+      return TextAlign::kLeft;
     case bo::TextAlign::Right:
-      return 1;
+      return TextAlign::kRight;
     case bo::TextAlign::Center:
-      return 2;
+      return TextAlign::kCenter;
     case bo::TextAlign::Justify:
-      return 3;
+      return TextAlign::kJustify;
     case bo::TextAlign::End:
-      return 5;
+      return TextAlign::kEnd;
     default:
-      return 4;
+      return TextAlign::kStart;
   }
 }
 

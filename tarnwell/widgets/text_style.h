@@ -20,7 +20,7 @@ void SendTextStyle(const Widget& widget, TextReceiver receiver, CSSPropertyID id
                    const ComputedStyle& style);
 
 // As the framework counts it; 4 is the start of the line.
-uint8_t TextAlignOf(const ComputedStyle& style);
+TextAlign TextAlignOf(const ComputedStyle& style);
 // Reversed, for the framework paints the last one on top. Null: none.
 ListOrNull CreateTextShadows(const Widget& widget, const ComputedStyle& style);
 

@@ -286,8 +286,7 @@ class LayoutMeasurable {
   virtual Size MeasureContent(Size min, Size available, MeasureMode width_mode,
                               MeasureMode height_mode, Size max) = 0;
   virtual float GetDistanceToBaseline(float /*width*/, float /*height*/) { return 0; }
-  // 0: its render object lays itself out and wants to know border and padding.
-  virtual int32_t GetConstraintsType() const { return 1; }
+  virtual ConstraintsType GetConstraintsType() const { return ConstraintsType::kBox; }
 
   // Null once that one has gone.
   YogaNode* layout_node() const { return layout_node_; }

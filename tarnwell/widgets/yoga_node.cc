@@ -52,23 +52,24 @@ void YogaNode::BecameDirty(NodePtr node) {
 
 Dart_Handle YogaNode::Mount() {
   layout_.is_absolute_row = IsAbsoluteRow();
-  LayoutNodeState state{.layout = &layout_,
-                        .matrix = transform_ ? &transform_->matrix.m[0][0] : nullptr,
-                        .constraints_type = measurable_ ? measurable_->GetConstraintsType() : 1,
-                        .will_change = will_change_,
-                        .listener_option = listener_option_,
-                        .intersection = intersection_options()};
+  LayoutNodeState state{
+      .layout = &layout_,
+      .matrix = transform_ ? &transform_->matrix.m[0][0] : nullptr,
+      .constraints_type = measurable_ ? measurable_->GetConstraintsType() : ConstraintsType::kBox,
+      .will_change = will_change_,
+      .listener_option = listener_option_,
+      .intersection = intersection_options()};
   ObjectOrNull content = Dart_Null_DL();
   if (!IsReplacer()) {
-    state.pointer_events = PointerEventsValue();
+    state.pointer_events = style().inherited().pointer_events;
     state.visible = style().inherited().visibility == Visibility::kVisible;
     state.origin = Origin();
     const Widget* own = chain()->Get(WidgetIdentifier::kConcreteWidget);
     const Widget* connector = chain()->connector();
     if (own) {
-      state.content_type = static_cast<uint8_t>(own->type());
+      state.content_type = own->type();
     } else if (connector) {
-      state.content_type = static_cast<uint8_t>(connector->type());
+      state.content_type = connector->type();
     }
     if (connector && this == chain()->layout_node()) content = connector->object();
     state.is_part = chain()->layout_node()->is_part_;
@@ -139,16 +140,12 @@ void YogaNode::SetVisibility(const ComputedStyle& style) {
   if (IsMounted()) slots().Call<Slot::kSetVisibility>(object(), visible);
 }
 
-uint8_t YogaNode::PointerEventsValue() const {
-  return static_cast<uint8_t>(kPointerEventsAuto +
-                              static_cast<uint8_t>(style().inherited().pointer_events));
-}
-
 void YogaNode::SetPointerEvents() {
   if (Widget* inner = chain()->Get(WidgetIdentifier::kInnerLayoutNode); inner && inner != this) {
     static_cast<YogaNode*>(inner)->SetPointerEvents();
   }
-  if (IsMounted()) slots().Call<Slot::kSetPointerEvents>(object(), PointerEventsValue());
+  if (IsMounted())
+    slots().Call<Slot::kSetPointerEvents>(object(), style().inherited().pointer_events);
 }
 
 void YogaNode::SetWillChange(const ComputedStyle& style) {

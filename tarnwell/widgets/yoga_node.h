@@ -123,7 +123,6 @@ class YogaNode : public WrapperWidget {
   void Answer(std::vector<uint32_t> requests, GeometryAnswer answer) const;
   LayoutMetrics metrics() const;
   void UpdateTransform();
-  uint8_t PointerEventsValue() const;
   TransformOrigin Origin() const;
   bool OriginDependsOnBox() const;
   IntersectionOptions intersection_options() const;

@@ -43,9 +43,8 @@ ShadowData Unseen(const ShadowData& shadow) {
 
 base::RefPtr<const FilterOperation> InterpolateFilter(const FilterOperation& from,
                                                       const FilterOperation& to, double progress) {
-  using enum FilterOperation::OperationType;
   if (!from.IsSameType(to)) return nullptr;
-  if (to.GetType() == Blur) {
+  if (to.GetType() == FilterType::kBlur) {
     auto deviation =
         Interpolate(static_cast<const BlurFilterOperation&>(from).std_deviation(),
                     static_cast<const BlurFilterOperation&>(to).std_deviation(), progress);
@@ -55,10 +54,10 @@ base::RefPtr<const FilterOperation> InterpolateFilter(const FilterOperation& fro
   const double amount = Between(static_cast<const AmountFilterOperation&>(from).amount(),
                                 static_cast<const AmountFilterOperation&>(to).amount(), progress);
   switch (to.GetType()) {
-    case Brightness:
-    case Contrast:
-    case Invert:
-    case Opacity:
+    case FilterType::kBrightness:
+    case FilterType::kContrast:
+    case FilterType::kInvert:
+    case FilterType::kOpacity:
       return MakeRefCounted<BasicComponentTransferFilterOperation>(amount, to.GetType());
     default:
       return MakeRefCounted<BasicColorMatrixFilterOperation>(amount, to.GetType());

@@ -26,14 +26,14 @@ PlainJSValue WorkletUIData::ProcessEvent(const std::string& key, PlainJSValue ev
 
 namespace {
 
-// Which of a gesture's numbers a handler sees, by the kind of gesture.
+// Which of a gesture's numbers a handler sees.
 struct GestureNumber {
   const char* name;
   int index;
 };
 constexpr GestureNumber kPlace[] = {{"absoluteX", 0}, {"absoluteY", 1}};
-constexpr GestureNumber kPan[] = {{"absoluteX", 0},    {"absoluteY", 1}, {"translationX", 4},
-                                  {"translationY", 5}, {"velocityX", 2}, {"velocityY", 3}};
+constexpr GestureNumber kPress[] = {{"absoluteX", 0},    {"absoluteY", 1}, {"translationX", 4},
+                                    {"translationY", 5}, {"velocityX", 2}, {"velocityY", 3}};
 constexpr GestureNumber kDrag[] = {{"absoluteX", 0}, {"absoluteY", 1}, {"velocityX", 2},
                                    {"velocityY", 3}, {"deltaX", 4},    {"deltaY", 5}};
 constexpr GestureNumber kScale[] = {{"focalX", 0},        {"focalY", 1},   {"focalDeltaX", 2},
@@ -41,9 +41,9 @@ constexpr GestureNumber kScale[] = {{"focalX", 0},        {"focalY", 1},   {"foc
                                     {"verticalScale", 8}, {"rotation", 9}, {"velocityX", 4},
                                     {"velocityY", 5}};
 constexpr GestureNumber kForce[] = {{"absoluteX", 0}, {"absoluteY", 1}, {"pressure", 2}};
-constexpr int32_t kScaleKind = 4;
-constexpr std::span<const GestureNumber> kGestures[] = {kPlace, kPlace, kPan,  kDrag,
-                                                        kScale, kForce, kDrag, kDrag};
+// By GestureType.
+constexpr std::span<const GestureNumber> kGestures[] = {kPlace, kPlace, kPress, kDrag,
+                                                        kScale, kForce, kDrag,  kDrag};
 
 PlainJSValue::Object DetailOf(const ScrollReport& report, bool with_delta) {
   PlainJSValue::Object detail{{"scrollLeft", report.scroll_left},
@@ -60,14 +60,14 @@ PlainJSValue::Object DetailOf(const ScrollReport& report, bool with_delta) {
 
 }  // namespace
 
-void WorkletUIData::HandleGestureEvent(const std::string& key, int32_t kind,
+void WorkletUIData::HandleGestureEvent(const std::string& key, GestureType type,
                                        const GestureEvent& event) {
   PlainJSValue::Object object;
-  if (kind >= 0 && kind < static_cast<int32_t>(std::size(kGestures))) {
+  if (const auto kind = static_cast<size_t>(type); kind < std::size(kGestures)) {
     object.emplace_back("state", event.state);
     for (const auto& [name, index] : kGestures[kind])
       object.emplace_back(name, event.values[index]);
-    if (kind == kScaleKind) object.emplace_back("pointerCount", event.pointer_count);
+    if (type == GestureType::kScale) object.emplace_back("pointerCount", event.pointer_count);
   }
   ProcessEvent(key, std::move(object));
 }

@@ -24,7 +24,8 @@ class WorkletUIData final : public WorkletEvents {
   // --- WorkletEvents ---
 
   bool HasHandler(const std::string& key) override { return handlers_.contains(key); }
-  void HandleGestureEvent(const std::string& key, int32_t kind, const GestureEvent& event) override;
+  void HandleGestureEvent(const std::string& key, GestureType type,
+                          const GestureEvent& event) override;
   bool ShouldAcceptGesture(const std::string& key) override;
   bool ShouldGestureResponse(const std::string& key,
                              const NativeOriginalPointerEvent& event) override;

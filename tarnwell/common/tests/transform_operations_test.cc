@@ -254,12 +254,11 @@ TEST(TransformOperations, Compares) {
 }
 
 TEST(FilterOperations, Compares) {
-  using Type = FilterOperation::OperationType;
   auto blur = [](Length length) { return MakeRefCounted<BlurFilterOperation>(length); };
   auto sepia = [](double amount) {
-    return MakeRefCounted<BasicColorMatrixFilterOperation>(amount, Type::Sepia);
+    return MakeRefCounted<BasicColorMatrixFilterOperation>(amount, FilterType::kSepia);
   };
-  auto invert = MakeRefCounted<BasicComponentTransferFilterOperation>(0.5, Type::Invert);
+  auto invert = MakeRefCounted<BasicComponentTransferFilterOperation>(0.5, FilterType::kInvert);
 
   const FilterOperations list{{blur(Calc(1, 0)), sepia(0.5)}};
   EXPECT_EQ(list, (FilterOperations{{blur(Calc(1, 0)), sepia(0.5)}}));

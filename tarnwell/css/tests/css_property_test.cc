@@ -339,21 +339,21 @@ TEST(CSSPropertyTest, TransformFunctions) {
 }
 
 TEST(CSSPropertyTest, FilterAmounts) {
-  using Type = FilterOperation::OperationType;
+  using enum FilterType;
   const auto style = Apply(
       "filter: brightness(150%) contrast(0.5) saturate(2) hue-rotate(100grad) opacity(25%) "
       "sepia(0.5)");
-  std::vector<std::pair<Type, double>> amounts;
+  std::vector<std::pair<FilterType, double>> amounts;
   for (const auto& operation : style->non_inherited().filter.operations) {
     amounts.emplace_back(operation->GetType(),
                          static_cast<const AmountFilterOperation&>(*operation).amount());
   }
-  EXPECT_EQ(amounts, (std::vector<std::pair<Type, double>>{{Type::Brightness, 1.5},
-                                                           {Type::Contrast, 0.5},
-                                                           {Type::Saturate, 2},
-                                                           {Type::HueRotate, 90},
-                                                           {Type::Opacity, 0.25},
-                                                           {Type::Sepia, 0.5}}));
+  EXPECT_EQ(amounts, (std::vector<std::pair<FilterType, double>>{{kBrightness, 1.5},
+                                                                 {kContrast, 0.5},
+                                                                 {kSaturate, 2},
+                                                                 {kHueRotate, 90},
+                                                                 {kOpacity, 0.25},
+                                                                 {kSepia, 0.5}}));
 }
 
 TEST(CSSPropertyTest, FeatureFlagsChangeInitialValues) {

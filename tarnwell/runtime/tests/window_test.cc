@@ -321,7 +321,7 @@ TEST_F(WindowTest, PagesThatWaitForImagesKeepTheirOrder) {
 TEST_F(WindowTest, AsksWorkletsForGestures) {
   struct Worklets : WorkletEvents {
     bool HasHandler(const std::string& key) override { return key == "shouldAcceptGesture-7"; }
-    void HandleGestureEvent(const std::string&, int32_t, const GestureEvent&) override {}
+    void HandleGestureEvent(const std::string&, GestureType, const GestureEvent&) override {}
     bool ShouldAcceptGesture(const std::string&) override { return false; }
     bool ShouldGestureResponse(const std::string&, const NativeOriginalPointerEvent&) override {
       return false;

@@ -61,6 +61,8 @@ template <typename T, typename Number>
 void SetNumber(T& member, Number value) {
   if constexpr (std::is_integral_v<T>) {
     member = base::SaturatedCast<T>(value);
+  } else if constexpr (std::is_enum_v<T>) {
+    member = static_cast<T>(base::SaturatedCast<std::underlying_type_t<T>>(value));
   } else {
     member = static_cast<T>(value);
   }

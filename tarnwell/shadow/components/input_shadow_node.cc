@@ -186,7 +186,7 @@ class InputShadowNode final : public ElementNode<Input> {
                                          .unsupported = "[input] placeholder-style unsupported "};
     const auto style = ResolvePartStyle(*tree(), kPlaceholder, text, 16);
     props_.placeholder_font_size = style->inherited().font_size.GetValue();
-    props_.placeholder_font_weight = static_cast<uint8_t>(style->inherited().font_weight);
+    props_.placeholder_font_weight = style->inherited().font_weight;
     props_.placeholder_color = style->inherited().color;
   }
 
@@ -199,8 +199,8 @@ class InputShadowNode final : public ElementNode<Input> {
       } else if (name == "fontWeight") {
         const std::string* weight = value.As<std::string>();
         props_.placeholder_font_weight = std::nullopt;
-        if (weight && *weight == "normal") props_.placeholder_font_weight = 3;
-        if (weight && *weight == "bold") props_.placeholder_font_weight = 6;
+        if (weight && *weight == "normal") props_.placeholder_font_weight = FontWeight::k400;
+        if (weight && *weight == "bold") props_.placeholder_font_weight = FontWeight::k700;
       } else if (name == "color") {
         props_.placeholder_color = {};
         ReadColorOrNumber<&I::placeholder_color>(value, props_);

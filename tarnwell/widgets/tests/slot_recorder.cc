@@ -126,7 +126,6 @@ int SlotRecorder::NumberOf(Dart_Handle object) {
 
 struct SlotRecorder::Slots {
   static constexpr std::string_view kMiddle = "[0, 0, 0, 0]";
-  static constexpr uint8_t kNoFilter = 10;
 
   static std::vector<Amount> RadiiOf(const CornerRadii& radii) {
     return {radii.top_left.x, radii.top_right.x, radii.bottom_left.x, radii.bottom_right.x};
@@ -166,10 +165,10 @@ struct SlotRecorder::Slots {
       set("clipped border", std::get<1>(std::tie(arguments...)));
     } else if constexpr (slot == Slot::kMountBackdropFilter) {
       const auto [type, amount, radii, child] = std::tie(arguments...);
-      if (type != kNoFilter) set("behind", amount), set("behind in", RadiiOf(radii));
+      if (type != FilterType::kNone) set("behind", amount), set("behind in", RadiiOf(radii));
     } else if constexpr (slot == Slot::kUpdateBackdropFilter) {
       const auto [self, type, amount] = std::tie(arguments...);
-      if (type != kNoFilter) return set("behind", amount);
+      if (type != FilterType::kNone) return set("behind", amount);
       object.values.erase("behind");
       object.values.erase("behind in");
     } else if constexpr (slot == Slot::kUpdateBackdropFilterRadius) {

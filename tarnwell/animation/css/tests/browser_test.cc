@@ -65,7 +65,7 @@ class Numbers : public std::vector<double> {
   }
   void Add(const FilterOperations& filters) {
     for (const auto& filter : filters.operations) {
-      if (filter->GetType() == FilterOperation::OperationType::Blur) {
+      if (filter->GetType() == FilterType::kBlur) {
         Add(static_cast<const BlurFilterOperation&>(*filter).std_deviation());
       } else {
         Add(static_cast<const AmountFilterOperation&>(*filter).amount());

@@ -242,21 +242,21 @@ TEST(WorkletUIDataTest, EventsHaveTheirShapes) {
     std::function<void()> dispatch;
     const char* text;
   } cases[] = {
-      {[&] { events.HandleGestureEvent("k", 0, gesture); },
+      {[&] { events.HandleGestureEvent("k", GestureType::kTap, gesture); },
        R"({"state":1,"absoluteX":1,"absoluteY":2})"},
-      {[&] { events.HandleGestureEvent("k", 2, gesture); },
+      {[&] { events.HandleGestureEvent("k", GestureType::kLongPress, gesture); },
        R"({"state":1,"absoluteX":1,"absoluteY":2,"translationX":5,"translationY":6,"velocityX":3,)"
        R"("velocityY":4})"},
-      {[&] { events.HandleGestureEvent("k", 3, gesture); },
+      {[&] { events.HandleGestureEvent("k", GestureType::kPan, gesture); },
        R"({"state":1,"absoluteX":1,"absoluteY":2,"velocityX":3,"velocityY":4,"deltaX":5,)"
        R"("deltaY":6})"},
-      {[&] { events.HandleGestureEvent("k", 4, gesture); },
+      {[&] { events.HandleGestureEvent("k", GestureType::kScale, gesture); },
        R"({"state":1,"focalX":1,"focalY":2,"focalDeltaX":3,"focalDeltaY":4,"scale":7,)"
        R"("horizontalScale":8,"verticalScale":9,"rotation":10,"velocityX":5,"velocityY":6,)"
        R"("pointerCount":2})"},
-      {[&] { events.HandleGestureEvent("k", 5, gesture); },
+      {[&] { events.HandleGestureEvent("k", GestureType::kForcePress, gesture); },
        R"({"state":1,"absoluteX":1,"absoluteY":2,"pressure":3})"},
-      {[&] { events.HandleGestureEvent("k", 8, gesture); }, "{}"},
+      {[&] { events.HandleGestureEvent("k", GestureType{8}, gesture); }, "{}"},
       {[&] { events.DispatchSwiperViewOnScrollEvent(true, 3, 2, "k"); },
        R"({"detail":{"dx":0,"dy":3,"state":2}})"},
       {[&] { events.DispatchScrollViewOnScrollEvent(scroll, "k"); },
