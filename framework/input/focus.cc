@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "framework/pages/page_stack.h"
+#include "framework/render/layout_node.h"
 #include "framework/text/field.h"
 #include "framework/text/text.h"
 #include "framework/text/utf16.h"
@@ -25,11 +26,8 @@ Page* PageOf(const RenderObject& object) {
 // Displayed, and on the page that is used.
 bool IsInFront(const RenderObject& object) {
   const Page* page = PageOf(object);
-  for (const RenderObject* above = &object; above != page; above = above->parent()) {
-    if (!above || above->IsGone()) return false;
-  }
-  return page &&
-         (page->id() == Page::kBar ? !page->IsGone() : page == Window::Current().pages().top());
+  if (!page || !IsDisplayed(object, page)) return false;
+  return page->id() == Page::kBar ? !page->IsGone() : page == Window::Current().pages().top();
 }
 
 }  // namespace

@@ -332,8 +332,7 @@ bool Contest::Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
     if (contestant->stage != Stage::kWaits) continue;
     contestant->Tell(State::kBegan, time);
     if (contestant->may_rest) {
-      contestant->due = TimePoint::Now() + kLongPressTime;
-      contestant->owner->AnimateAfter(kLongPressTime);
+      contestant->time_is_up.Set(*contestant->owner, kLongPressTime);
     }
   }
   return !stops_glide;
@@ -426,8 +425,7 @@ void Contest::Tap(Contestant& contestant, TimePoint time) {
   } else if (is_tap && contestant.Is(kDoubleTap)) {
     if (++contestant.taps == 2) return Finish(contestant, time);
     contestant.last_tap = time;
-    contestant.due = TimePoint::Now() + kDoubleTapTime;
-    contestant.owner->AnimateAfter(kDoubleTapTime);
+    contestant.time_is_up.Set(*contestant.owner, kDoubleTapTime);
   } else {
     Cancel(contestant, time);
   }
@@ -485,7 +483,7 @@ void Contest::CheckTime() {
   const TimePoint now = TimePoint::Now();
   for (size_t i = 0; i < contestants_.size(); ++i) {
     Contestant& contestant = *contestants_[i];
-    if (contestant.stage != Stage::kWaits || contestant.due > now) continue;
+    if (contestant.stage != Stage::kWaits || !contestant.time_is_up.Rings()) continue;
     if (contestant.IsBetweenTaps()) Cancel(contestant, now);
     if (!contestant.may_rest || !contestant.IsTouched()) continue;
     contestant.has_rested = true;

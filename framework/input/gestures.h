@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "framework/render/alarm.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -13,7 +14,7 @@ namespace framework {
 struct Drag;
 
 // The limits of a tap, for gestures as for what views do when they are tapped. Points.
-constexpr double kTapSlop = 18;  // of a finger that is meant to rest
+constexpr float kTapSlop = 18;  // of a finger that is meant to rest
 constexpr double kDoubleTapSlop = 100;
 constexpr TimeDelta kDoubleTapTime = std::chrono::milliseconds(300);
 
@@ -68,7 +69,7 @@ class Contestant {
   bool has_rested = false;       // for the time of one, before it moved
   int taps = 0;                  // of a double tap
   TimePoint last_tap;            // as the events have it
-  TimePoint due;                 // for a long press, and for the second tap
+  Alarm time_is_up;              // for a long press, and for the second tap
   std::vector<int64_t> touches;  // that ever were on it
 
   bool IsTouched() const { return !fingers_.empty(); }

@@ -20,7 +20,8 @@ struct Drag {
   bool is_mouse = false;
   bool has_rested = false;  // a long press, before it moved
 
-  // For who doesn't scroll by it. Whoever taps moves a little, too.
+  // Points that it takes to move the lines of a field, the rows of a column or a selection. What
+  // scrolls, turns or opens waits for kTapSlop.
   static constexpr double kSlop = 4;
   bool HasBegun() const {
     return std::max(std::abs(place.x - start.x), std::abs(place.y - start.y)) >= kSlop;

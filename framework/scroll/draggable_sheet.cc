@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "framework/input/pointers.h"
-#include "framework/scroll/alarm.h"
+#include "framework/render/alarm.h"
 #include "framework/scroll/physics.h"
 #include "framework/scroll/scroll_partner.h"
 #include "framework/window.h"
@@ -11,7 +11,6 @@
 namespace framework {
 
 namespace {
-constexpr double kDragSlop = 18;  // points
 // A list or wheel that has moved the sheet may go on until then; only afterwards it comes to rest.
 constexpr TimeDelta kPause = std::chrono::milliseconds(200);
 }  // namespace
@@ -54,7 +53,7 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
   bool Wants(const Drag& drag) const override {
     const double way = drag.start.y - drag.place.y;
-    if (drag.horizontal || std::abs(way) <= kDragSlop) return false;
+    if (drag.horizontal || std::abs(way) <= kTapSlop) return false;
     return way > 0 ? share_ < Largest() : share_ > Least();
   }
   void Move(const Drag& drag) override {

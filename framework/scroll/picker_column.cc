@@ -5,9 +5,9 @@
 #include "framework/box/border_painter.h"
 #include "framework/handle_scope.h"
 #include "framework/input/pointers.h"
+#include "framework/render/alarm.h"
 #include "framework/render/painter.h"
 #include "framework/render/placed_children.h"
-#include "framework/scroll/alarm.h"
 #include "framework/scroll/axis.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"
@@ -17,7 +17,6 @@ namespace framework {
 
 namespace {
 
-constexpr double kDragSlop = 4;
 constexpr TimeDelta kWheelPause = std::chrono::milliseconds(150);  // then it has come to rest
 
 // Behind the rows, so that an opaque colour hides no text.
@@ -93,9 +92,7 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   // --- Fingers ---
 
   void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }
-  bool Wants(const Drag& drag) const override {
-    return !drag.horizontal && std::abs(drag.place.y - drag.start.y) > kDragSlop;
-  }
+  bool Wants(const Drag& drag) const override { return !drag.horizontal && drag.HasBegun(); }
   bool IsGliding() const override { return axis_.IsMoving(); }
   void Touched() override {
     is_touched_ = true;

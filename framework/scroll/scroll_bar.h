@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/ui/include/ui_library.h"
-#include "framework/scroll/alarm.h"
+#include "framework/render/alarm.h"
 #include "framework/scroll/axis.h"
 
 namespace framework {

@@ -17,7 +17,6 @@ namespace framework {
 
 namespace {
 
-constexpr float kMinDrag = 18;
 constexpr float kMostReach = 5000;
 constexpr int kLayoutRounds = 5;
 constexpr std::chrono::milliseconds kDotTime(200);
@@ -392,7 +391,7 @@ bool RenderScrollView::IsAlong(const Drag& drag) const {
 }
 
 double RenderScrollView::MinDrag() const {
-  return std::isnan(props_.min_drag_distance) ? kMinDrag : std::max(props_.min_drag_distance, 0.f);
+  return std::isnan(props_.min_drag_distance) ? kTapSlop : std::max(props_.min_drag_distance, 0.f);
 }
 
 // One that is at its end leaves the next drag to the scroller around it.

@@ -3,9 +3,9 @@
 
 #include "framework/box/box_shape.h"
 #include "framework/input/pointers.h"
+#include "framework/render/alarm.h"
 #include "framework/render/painter.h"
 #include "framework/render/placed_children.h"
-#include "framework/scroll/alarm.h"
 #include "framework/scroll/physics.h"
 #include "framework/window.h"
 
@@ -15,7 +15,6 @@ namespace framework {
 
 namespace {
 
-constexpr double kDragSlop = 18;  // points, until a finger turns pages
 constexpr double kDefaultAlignment = -100;
 constexpr TimeDelta kLeastInterval = std::chrono::milliseconds(16);
 constexpr double kUsualDuration = 500;  // milliseconds, in which the spring has its own pace
@@ -69,7 +68,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   void SetGestures(GestureRecognizers gestures) { gestures_ = ReadHandlers(gestures); }
   bool Wants(const Drag& drag) const override {
     const double way = Along({drag.place.x - drag.start.x, drag.place.y - drag.start.y});
-    if (drag.horizontal == props_.vertical || std::abs(way) <= kDragSlop || Count() == 0) {
+    if (drag.horizontal == props_.vertical || std::abs(way) <= kTapSlop || Count() == 0) {
       return false;
     }
     return IsCircular() || (way > 0 ? offset_ < RestOf(LastPage()) : offset_ > RestOf(0));

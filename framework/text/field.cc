@@ -227,24 +227,12 @@ bool RenderInput::Animate(TimePoint now) {
   if (scroll_.IsMoving()) ScrollTo(scroll_.At(now), false);
   TellState();
   if (has_focus_) window().focus().MakeRoom();  // It may have grown.
-  if (has_focus_) {                             // Scripts that hear of the room may have taken it.
-    const TimePoint real_now = TimePoint::Now();
-    if (real_now >= next_blink_) {
-      cursor_->is_lit = !cursor_->is_lit;
-      cursor_->MarkContentChanged();
-      next_blink_ = real_now + kBlinkTime;
-    }
-    WaitToBlink();
+  if (has_focus_ && blinks_.Rings()) {          // Scripts that hear of the room may have taken it.
+    cursor_->is_lit = !cursor_->is_lit;
+    cursor_->MarkContentChanged();
+    blinks_.Set(*this, kBlinkTime);
   }
   return scroll_.IsMoving();
-}
-
-// Each key puts the blinking off, but one frame that comes too early is enough.
-void RenderInput::WaitToBlink() {
-  const TimePoint now = TimePoint::Now();
-  if (!has_focus_ || wakes_at_ > now) return;
-  wakes_at_ = next_blink_;
-  AnimateAfter(next_blink_ - now);
 }
 
 void RenderInput::TellState() {
@@ -284,6 +272,7 @@ void RenderInput::GotFocus(double keyboard_height) {
 void RenderInput::LostFocus() {
   EndComposition();
   has_focus_ = false;
+  blinks_.Stop();
   if (cursor_) Remove(*std::exchange(cursor_, nullptr));
   MarkNeedsPaint();
   Tell(handlers_.blur, Utf8(ToUtf8(editing_.text())), Utf8(), Utf8());
@@ -408,10 +397,10 @@ void RenderInput::Moved(const Stand& stand) {
   text_.stand = stand;
   ShowCursor();
   MarkNeedsPaint();
-  next_blink_ = TimePoint::Now() + kBlinkTime;
-  WaitToBlink();
   StartAnimating();
-  if (has_focus_) window().focus().MakeRoom();
+  if (!has_focus_) return;
+  blinks_.Set(*this, kBlinkTime);
+  window().focus().MakeRoom();
 }
 
 // ---- Fingers --------------------------------------------------------------------------------

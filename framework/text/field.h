@@ -3,6 +3,7 @@
 #include <string>
 
 #include "framework/input/pointers.h"
+#include "framework/render/alarm.h"
 #include "framework/render/render_object.h"
 #include "framework/scroll/axis.h"
 #include "framework/text/field_text.h"
@@ -103,7 +104,6 @@ class RenderInput final : public RenderObject, public DragTaker {
   void PlaceCursor();
   void ScrollTo(double offset, bool by_finger);
   void AskForSize();
-  void WaitToBlink();
   void TellState();
   template <typename Handler, typename... Values>
   void Tell(Handler handler, Values... values) const {
@@ -123,7 +123,7 @@ class RenderInput final : public RenderObject, public DragTaker {
   RenderCursor* cursor_ = nullptr;
   uint32_t focus_wish_ = 0;  // 0: it doesn't wait for the focus.
   bool has_focus_ = false;
-  TimePoint next_blink_, wakes_at_;
+  Alarm blinks_;
   bool selects_ = false;  // A finger does.
   Size last_min_, last_max_, measured_;
   Span told_selection_{SIZE_MAX, SIZE_MAX};

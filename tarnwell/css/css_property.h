@@ -57,6 +57,10 @@ class CSSProperty {
   // null for a root. Only var() is the caller's to resolve.
   void Apply(const CSSApplyContext& context, ComputedStyle& style, const ComputedStyle* parent,
              const CSSValue& declared) const;
+  // Whether that may ask the parent: "inherit", and "unset", which unsupported values become.
+  static bool MayAskParent(const CSSValue& declared) {
+    return declared.kind() == CSSValue::Kind::kInherit || declared.kind() == CSSValue::Kind::kUnset;
+  }
 
   // A value that ApplyValue takes; null for what can't be read back.
   virtual CSSValuePtr CSSValueFromComputedStyle(const ComputedStyle& style) const = 0;

@@ -338,12 +338,12 @@ struct PageRouteConfig {
   uint8_t option16 = 0;
 };
 struct PageAttachment {
-  uint32_t callback_id;
-  RouteType open_type;
+  uint32_t callback_id = 0;
+  RouteType open_type = RouteType::kNavigateTo;
   int32_t page_id;
   bool is_tab;
   const PageRouteConfig& route_config;
-  const PageConfig* page_config;  // Null if there is none.
+  const PageConfig* page_config = nullptr;  // Null if there is none.
   ObjectOrNull host;
   Object page;
   bool is_there = false;  // It only gets these two in place of what it shows.

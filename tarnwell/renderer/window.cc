@@ -30,6 +30,18 @@ Object MountedObject(const std::function<ObjectOrNull()>& root) {
   return object && !Dart_IsNull_DL(object) ? object : nullptr;
 }
 
+// Nothing if the page has no render object.
+std::optional<PageAttachment> AttachmentOf(const PushedPage& page) {
+  const Object root = MountedObject(page.page);
+  const Object host = MountedObject(page.host);
+  if (!root) return std::nullopt;
+  return PageAttachment{.page_id = page.id,
+                        .is_tab = page.is_tab,
+                        .route_config = page.route_config,
+                        .host = host ? host : Dart_Null_DL(),
+                        .page = root};
+}
+
 // Milliseconds that a text waits for a font of this "font-display".
 int32_t FontTimeout(int display) {
   if (display == 2) return 0;
@@ -124,17 +136,11 @@ void Window::AttachWaitingPage() {
 
 void Window::Attach(const RouteEvent& event, const PushedPage& page) {
   TARNWELL_LOG(kInfo) << "AttachPageWidget: " << page.id;
-  const Object root = MountedObject(page.page);
-  const Object host = MountedObject(page.host);
-  if (root) {
-    data_->slots.Call<Slot::kAttachPage>(PageAttachment{.callback_id = event.callback_id,
-                                                        .open_type = event.type,
-                                                        .page_id = page.id,
-                                                        .is_tab = page.is_tab,
-                                                        .route_config = page.route_config,
-                                                        .page_config = event.page_config.get(),
-                                                        .host = host ? host : Dart_Null_DL(),
-                                                        .page = root});
+  if (auto attachment = AttachmentOf(page)) {
+    attachment->callback_id = event.callback_id;
+    attachment->open_type = event.type;
+    attachment->page_config = event.page_config.get();
+    data_->slots.Call<Slot::kAttachPage>(*attachment);
     if (MayHaveSplash(event)) {
       TakeSplashLater(runtime_, weak_from_this(), event.page_config->splash_key);
     }
@@ -150,18 +156,10 @@ void Window::UpdatePage(const PushedPage& page) {
   for (auto& [number, take_down] : take_down_pages_) {
     if (number == page.number) take_down = page.take_down;
   }
-  const Object root = MountedObject(page.page);
-  const Object host = MountedObject(page.host);
-  if (!root) return;
-  data_->slots.Call<Slot::kAttachPage>(PageAttachment{.callback_id = 0,
-                                                      .open_type = RouteType::kNavigateTo,
-                                                      .page_id = page.id,
-                                                      .is_tab = page.is_tab,
-                                                      .route_config = page.route_config,
-                                                      .page_config = nullptr,
-                                                      .host = host ? host : Dart_Null_DL(),
-                                                      .page = root,
-                                                      .is_there = true});
+  if (auto attachment = AttachmentOf(page)) {
+    attachment->is_there = true;
+    data_->slots.Call<Slot::kAttachPage>(*attachment);
+  }
 }
 
 // What it had taken is given back when no other page has gone for a while: as long as people go

@@ -12,11 +12,11 @@ namespace tarnwell {
 
 namespace {
 
-// The first one of a name counts. Null if there is none of this type.
+// Null if there is none of this type.
 template <typename T>
-const T* Find(const binding::JSArguments& attributes, std::string_view name) {
-  const auto found = std::ranges::find(attributes, name, &binding::JSArguments::value_type::first);
-  return found == attributes.end() ? nullptr : found->second.As<T>();
+const T* FindOf(const binding::JSArguments& attributes, std::string_view name) {
+  const binding::PlainJSValue* value = binding::Find(attributes, name);
+  return value ? value->As<T>() : nullptr;
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ bool NodeSemantics::IsIn(const binding::JSArguments& attributes) {
 
 void NodeSemantics::HandleAttributes(const binding::JSArguments& attributes) {
   uint8_t changed = 0;
-  if (const auto* label = Find<std::string>(attributes, "ariaLabel")) {
+  if (const auto* label = FindOf<std::string>(attributes, "ariaLabel")) {
     info_.label = *label;
     changed |= Semantics::kLabel;
     if (!node_.HasFlag(ShadowNodeFlags::kAriaHiddenSet)) {
@@ -36,16 +36,16 @@ void NodeSemantics::HandleAttributes(const binding::JSArguments& attributes) {
       changed |= Semantics::kHidden;
     }
   }
-  if (const auto* role = Find<std::string>(attributes, "ariaRole")) {
+  if (const auto* role = FindOf<std::string>(attributes, "ariaRole")) {
     info_.role = *role;
     changed |= Semantics::kRole;
   }
-  if (const auto* hidden = Find<std::string>(attributes, "ariaHidden")) {
+  if (const auto* hidden = FindOf<std::string>(attributes, "ariaHidden")) {
     info_.hidden = *hidden == "true";
     changed |= Semantics::kHidden;
     node_.SetFlag(ShadowNodeFlags::kAriaHiddenSet);
   }
-  if (const auto* disabled = Find<bool>(attributes, "ariaDisabled")) {
+  if (const auto* disabled = FindOf<bool>(attributes, "ariaDisabled")) {
     info_.disabled = *disabled;
     changed |= Semantics::kDisabled;
   }

@@ -3,6 +3,7 @@
 #include <locale.h>
 #include <stdlib.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <iterator>
@@ -57,12 +58,14 @@ bool PlainJSValue::ToBoolean() const {
 
 const PlainJSValue& PlainJSValue::operator[](std::string_view name) const {
   static const PlainJSValue kNull;
-  if (const Object* object = As<Object>()) {
-    for (const auto& [key, value] : *object) {
-      if (key == name) return value;
-    }
-  }
-  return kNull;
+  const Object* object = As<Object>();
+  const PlainJSValue* value = object ? Find(*object, name) : nullptr;
+  return value ? *value : kNull;
+}
+
+const PlainJSValue* Find(const JSArguments& arguments, std::string_view name) {
+  const auto found = std::ranges::find(arguments, name, &JSArguments::value_type::first);
+  return found == arguments.end() ? nullptr : &found->second;
 }
 
 }  // namespace tarnwell::binding

@@ -94,5 +94,7 @@ class PlainJSValue {
 
 // What scripts set on an element: names and values.
 using JSArguments = PlainJSValue::Object;
+// Null if there is none of this name.
+const PlainJSValue* Find(const JSArguments& arguments, std::string_view name);
 
 }  // namespace tarnwell::binding

@@ -17,9 +17,8 @@ void Declare(const CSSStyleDeclaration& declaration, const css::CSSApplyContext&
              Keyframe& keyframe) {
   for (const CSSPropertyValue& declared : declaration.values()) {
     const CSSPropertyID id = declared.name.id;
-    const CSSValue::Kind kind = declared.value->kind();
-    const bool is_own_value = kind == CSSValue::Kind::kUnset || kind == CSSValue::Kind::kInherit;
-    if (kNotInKeyframes.Has(id) || is_own_value) continue;
+    // Without a parent here, the element's own value counts.
+    if (kNotInKeyframes.Has(id) || css::CSSProperty::MayAskParent(*declared.value)) continue;
     css::GetProperty(id).Apply(context, *keyframe.style, nullptr, *declared.value);
     keyframe.properties.Add(id);
   }

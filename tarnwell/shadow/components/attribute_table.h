@@ -193,12 +193,11 @@ class ElementNode : public ShadowNode {
     std::vector<uint8_t> changed;
     for (size_t row = 0; row < std::size(W::kAttributes); ++row) {
       const Attribute<Props>& attribute = W::kAttributes[row];
-      const auto found =
-          std::ranges::find(attributes, attribute.name, &binding::JSArguments::value_type::first);
-      if (found == attributes.end()) continue;
+      const binding::PlainJSValue* value = binding::Find(attributes, attribute.name);
+      if (!value) continue;
       if (attribute.set_on_node) {
-        attribute.set_on_node(*this, found->second);
-      } else if (attribute.read(found->second, props_)) {
+        attribute.set_on_node(*this, *value);
+      } else if (attribute.read(*value, props_)) {
         changed.push_back(static_cast<uint8_t>(row));
       }
     }

@@ -96,11 +96,9 @@ class ImageShadowNode final : public ElementNode<Image> {
  private:
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     ElementNode::HandleSetAttributes(attributes);
-    const auto find = [&](std::string_view name) {
-      return std::ranges::find(attributes, name, &binding::JSArguments::value_type::first);
-    };
-    const auto has = [&](std::string_view name) { return find(name) != attributes.end(); };
-    if (has("src") && find("src")->second.As<std::string>()) {  // Nothing else changes the picture.
+    const auto has = [&](std::string_view name) { return binding::Find(attributes, name); };
+    const binding::PlainJSValue* src = has("src");
+    if (src && src->As<std::string>()) {  // Nothing else changes the picture.
       is_loaded_ = false;
       if (tree()) tree()->PreloadImage(props().src);
     }

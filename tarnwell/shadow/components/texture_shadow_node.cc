@@ -28,11 +28,8 @@ class TextureShadowNode final : public ShadowNode {
     }
 
     props_.use_texture = false;
-    const bool is_told =
-        std::ranges::find(attributes, "useTexture", &binding::JSArguments::value_type::first) !=
-        attributes.end();
-    if (is_told) {
-      const bool* use_texture = all["useTexture"].As<bool>();
+    if (const binding::PlainJSValue* told = binding::Find(attributes, "useTexture")) {
+      const bool* use_texture = told->As<bool>();
       props_.use_texture = use_texture && *use_texture;
     } else if (const base::RefPtr<Runtime> runtime = tree() ? tree()->runtime().Lock() : nullptr) {
       read_text("nativeViewType", native_view_type_);
