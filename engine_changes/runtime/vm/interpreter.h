@@ -155,5 +155,7 @@ Value CallNoSuchMethod(Thread& thread, Value receiver, Value selector,
                        std::span<const Value> arguments, const ArgumentsDescriptor& descriptor);
 
 [[noreturn]] void ThrowNullError(Value selector);
+// `name`: of the parameter or variable that the value doesn't fit, if it has one.
+[[noreturn]] void ThrowNotAssignable(TypeObject& type, TypeObject& expected, Value name);
 
 }  // namespace vm

@@ -1,5 +1,6 @@
 // The interpreter's loop. What is done often stands here, with the frame, the stack's top and the
-// place in the instructions in local variables; everything else is in interpreter_entries.cc.
+// place in the instructions in local variables. The roads into other functions are in
+// interpreter_calls.cc, everything else is in interpreter_entries.cc.
 #include <functional>
 
 #include "engine/vm/exceptions.h"
