@@ -19,8 +19,8 @@ struct Scoped : Handle {
 using Resource = Scoped<BOStyleSheetResource, BOStyleSheetResourceFree>;
 using ImportIndex = Scoped<BOStyleSheetImportIndex, BOStyleSheetImportIndexFree>;
 
-// The engine reads up to a zero byte. Lines and columns are counted as it counts them: from 0 and
-// from 1, in UTF-16 units.
+// The stylesheet engine reads up to a zero byte. Lines and columns are counted as it counts them:
+// from 0 and from 1, in UTF-16 units.
 CompileWarnings::Place place_of_zero(std::string_view source, size_t zero) {
   uint32_t line = 0;
   uint32_t column = 1;
@@ -54,7 +54,7 @@ CompileWarnings add_source(Resource& resource, const std::string& path, std::str
   return warnings;
 }
 
-// The output of one of the engine's functions, each of which takes a pointer to its size.
+// What a function of the stylesheet engine gives: each takes a pointer to the size.
 template <class Serialize>
 OwnedBuffer buffer_of(Serialize&& serialize) {
   uint64_t size = 0;

@@ -30,7 +30,7 @@ class Window : public vm::NativeObject {
   static Window& Current();
 
   explicit Window(int32_t id) : id_(id) {}
-  // Once the window can be found by the objects that it needs.
+  // The pages need a window that can be found already.
   void MakePages();
   void Visit(vm::Visitor& visitor) const override;
 
@@ -74,7 +74,7 @@ class Window : public vm::NativeObject {
   // Brings all boxes up to date. Nothing inside a layout.
   void LayOut();
   bool is_laying_out() const { return is_laying_out_; }
-  // Of this frame.
+  // The time of this frame.
   TimePoint now() const { return now_; }
 
   // Painting and hit test go down the tree by recursion: no further than this, and than the stack

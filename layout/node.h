@@ -125,7 +125,7 @@ class Node {
   // marks as they are.
   Size layout(Size available, Size containing, Size viewport, bool dry);
   Size layout(Pass& pass, Size available, Size containing, bool dry);
-  // As a row of a view that scrolls.
+  // Lays it out as a row of a view that scrolls.
   void layout_row(Size available, Size view, Size viewport);
 
   void set_as_text() { text_caches_ = std::make_unique<TextCaches>(); }

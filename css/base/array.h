@@ -24,7 +24,7 @@ template <class T>
 class Array {
  public:
   Array() = default;
-  // With empty items.
+  // `size` empty items.
   explicit Array(size_t size) { resize(size); }
 
   // The items [from, end) of a scratch list, which is cut back to `from`: lists under construction

@@ -25,7 +25,7 @@ class Typeface {
   // Unique in this process, and never used again for another typeface.
   uint64_t id() const { return id_; }
   std::span<const uint8_t> bytes() const { return bytes_; }
-  // For who needs the bytes longer than the typeface.
+  // Whoever holds the owner may use the bytes longer than the typeface.
   const std::shared_ptr<const void>& owner() const { return owner_; }
   int face_index() const { return face_index_; }
   const std::vector<Variation>& variations() const { return variations_; }

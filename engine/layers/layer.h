@@ -87,7 +87,7 @@ class Layer {
   // Whether its picture may change although the layer doesn't: there is a texture in it, or a
   // filter for what lies behind.
   bool is_live() const { return is_live_; }
-  // Of a child that has got children after it was added.
+  // Has to be told of a child that has got children after it was added.
   void NoteLive(const Layer& child) { is_live_ |= child.is_live_; }
 
   // While a builder adds to it. Nobody else may add it to another layer then: that one could come

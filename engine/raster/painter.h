@@ -86,7 +86,7 @@ class Painter {
   void Take(const op::DrawGlyphs& draw);
   void Take(const op::DrawList& draw);
 
-  // Of the part that is drawn.
+  // Whether nothing in `bounds` lies in the part that is drawn.
   bool IsOutside(const Rect& bounds);
   template <typename Operation>
   bool DrawnThroughFilter(const Operation& draw);

@@ -34,7 +34,7 @@ class Animator : public std::enable_shared_from_this<Animator> {
  private:
   static constexpr int kMostFramesUnderWay = 2;
 
-  // As soon as there is a place for it.
+  // Is called as soon as there is a place for the tree.
   void DrawWaitingTree();
   void OnVsync(base::TimePoint start, base::TimePoint target);
   void OnFrameDrawn(const ::ui::FrameTiming& timing);

@@ -187,7 +187,7 @@ class IsolateGroup : public ProgramTables {
     void* peer;
   };
 
-  // Of the handles whose objects aren't marked.
+  // The finalizers of handles whose objects aren't marked.
   std::vector<Finalizer> ClearWeakHandles();
   void RunFinalizers(const std::vector<Finalizer>& finalizers) const;
   // As if the thread had left its isolate: others may run in the group meanwhile.

@@ -36,7 +36,7 @@ class RenderDecoratedBox final : public RenderObject {
   engine::Rect FindReach() override;
   EdgeInsets BorderWidths() const;
 
-  // Not in the corners that are cut off.
+  // Corners that are cut off don't count.
   bool Covers(Point point) const;
 
   void SetColor(Color color);

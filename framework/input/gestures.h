@@ -74,9 +74,9 @@ class Contestant {
 
   bool IsTouched() const { return !fingers_.empty(); }
   bool Is(GestureType type) const { return !taker && handlers[0].type == type; }
-  // Or it would be no tap any more.
+  // Whether its fingers have gone too far for a tap.
   bool HasStrayed() const;
-  // By what its fingers have done.
+  // Whether what its fingers have done is its gesture.
   bool Recognizes(TimePoint time) const;
   bool IsBetweenTaps() const { return stage == Stage::kWaits && taps > 0 && !IsTouched(); }
   // Both may have their gestures at the same time.

@@ -23,7 +23,7 @@ class Alarm {
   }
   void Stop() { due_.reset(); }
   bool IsSet() const { return due_.has_value(); }
-  // Once.
+  // True once, when the time has passed.
   bool Rings() {
     if (!due_) return false;
     if (TimePoint::Now() < *due_) return Wait(), false;

@@ -28,7 +28,7 @@ class HitPath {
   };
 
   void Add(const RenderObject& object, Point point) { entries_.push_back({&object, point}); }
-  // For who finds that nothing was hit after all.
+  // With these two one takes back what was added, when nothing was hit after all.
   size_t size() const { return entries_.size(); }
   void Shrink(size_t size) { entries_.resize(size); }
 
@@ -121,7 +121,7 @@ class RenderObject : public vm::NativeObject {
   Rect InWindow(const Rect& rect) const;
   // Whether it draws something of its own: the layout node around it may be hidden.
   bool IsVisible() const;
-  // As large as it is drawn in a layer of its own.
+  // The size in which it is drawn in a layer of its own.
   Size PixelSize() const;
   bool Contains(Point point) const {
     return point.x >= 0 && point.y >= 0 && point.x < size_.width && point.y < size_.height;
@@ -175,7 +175,7 @@ class RenderObject : public vm::NativeObject {
   virtual bool HitTest(HitPath& path, Point point) const;
   // Those of its own who may want a drag that begins in it.
   virtual void ListDragTakers(std::vector<DragTaker*>& /*takers*/) {}
-  // For scroll views in it that are tied to a container of this kind.
+  // What a scroll view in it moves if it is tied to a container of this kind.
   virtual ScrollPartner* scroll_partner(AssociativeContainer /*kind*/) { return nullptr; }
 
   // It has come into a window, or left it: told with the next frame, for who has really come or

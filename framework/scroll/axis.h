@@ -18,7 +18,7 @@ class Axis {
   // movement go on as if nothing had happened. Content that has become shorter is at its new end at
   // once.
   void SetLengths(double content, double view, double shift = 0);
-  // Above 0. The content stays where it is, even if that is outside now.
+  // The range begins this much above 0. The content stays where it is, even if that is outside now.
   void SetRoom(double room);
   // Whether it can be pulled past its ends.
   void SetPulls(bool at_first, bool at_last);
@@ -38,20 +38,20 @@ class Axis {
   bool IsHeld() const { return grip_.has_value(); }
   void LetGo() { grip_.reset(); }
   double Under(double place) const;  // the offset that follows the finger there
-  // How far it wants to go for that, as if there were no end.
+  // How far the content would have to go to follow the finger there, as if there were no end.
   double WayTo(double place) const { return grip_ ? *grip_ - place - Unpull(offset_) : 0; }
   // How far a finger has to bring it back that has pulled it past an end.
   double WayBack() const { return Limit(offset_) - Unpull(offset_); }
 
   void GlideBy(double speed, double kept);
-  // Goes on with the speed that another spring has given it.
+  // The content keeps the speed that another spring has given it.
   void SpringTo(double to);
   void EaseTo(double to, double seconds, std::string_view easing);
   // The place to which a script moves it has another one by now.
   void Redirect(double to);
   void Stop() { movement_ = Movement(); }
   bool IsMoving() const { return !movement_.IsOver(); }
-  // By itself, without a script. Not what only creeps, for that looks at rest.
+  // Whether the content moves by itself, without a script. What only creeps looks at rest.
   bool IsGliding() const;
   struct Glided {
     double way = 0, speed = 0;
@@ -66,7 +66,7 @@ class Axis {
   double offset() const { return offset_; }
   // A finger that has it goes on from there, unless it was the one that has moved it.
   void MoveTo(double offset, bool by_finger = false);
-  // The finger or the movement has this much of its way elsewhere.
+  // The finger or the movement has gone this much of its way elsewhere.
   void Slip(double way);
 
  private:

@@ -126,7 +126,7 @@ class Movement {
   double SecondsAt(TimePoint now) const {
     return start_ ? std::chrono::duration<double>(now - *start_).count() : 0;
   }
-  // In the last frame.
+  // The speed of the last frame.
   double speed() const {
     return std::visit([this](const auto& way) { return way.SpeedAt(seconds_); }, way_);
   }

@@ -31,9 +31,9 @@ class ScrollTarget {
 
   // Sections move what one sees.
   void Begin(bool has_sections);
-  // By how much it lies elsewhere now.
+  // By how much the target lies elsewhere now.
   double Shift() const;
-  // In each round, for the end may turn out to be further down.
+  // Has to be called in each round of a layout, for the end may turn out to be further down.
   void Reach(bool is_new);
   void End();
 

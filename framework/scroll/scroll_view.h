@@ -27,7 +27,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
 
   void Paint(Painter& painter) override;
   bool KeepsLayer() const override { return true; }
-  // Unless it is clipped.
+  // Its content may lie anywhere, unless it is clipped.
   engine::Rect FindReach() override { return engine::Rect::Largest(); }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void AddInFront(ui::Ref<ui::SceneBuilder> scene) const override;
@@ -49,13 +49,16 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void Released() override;
   bool Wheel(Point way) override;
 
-  // Moved by a scroll view in it.
+  // --- What a scroll view in it does with it ---
+
   ScrollPartner* scroll_partner(AssociativeContainer kind) override;
   void LeaveDrags() override { leaves_drags_ = true; }
   bool CanMove(double way) const override;
   double MoveBy(double way) override;
   bool Pull(double way) override;
   bool Release(double speed) override;
+
+  // --- Attributes and methods ---
 
   void SetScrollX(bool scrolls);
   void SetScrollY(bool scrolls);
@@ -64,7 +67,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void SetPadding(EdgeInsets padding);
   void SetReverse(bool reverse);
   void SetPaintOrder(PaintOrder order);
-  // The next layout moves the content, so that rows of the same tick count.
+  // Both leave the moving to the next layout: rows that come in the same tick count.
   void SetScrollTop(float top);
   void SetScrollLeft(float left);
   void ScrollTo(const ScrollToOptions& options);
@@ -104,19 +107,19 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void PlaceHeader();
   void LightDots();
   void SetPulls();
-  // All but the refresher's header.
+  // Behind the refresher's header, which is no row.
   RenderObject* first_row() const {
     return content_.header && first_child() == content_.header ? content_.header->next_sibling()
                                                                : first_child();
   }
-  // Around the rows, which move over it.
+  // The room around the rows, which move over it.
   EdgeInsets Padding() const;
   void LayOutRows(bool only_places = false);
   void StickHeaders();
   Children FromBackToFront() const;
-  // Every step of a finger, a wheel and a glide.
+  // Every step of a finger, a wheel and a glide comes through here.
   void Step(Axis& axis, double to, bool by_finger);
-  // The offset is another one: the only place that notices it.
+  // Has to be called when an axis has another offset: nothing else notices it.
   void Moved();
   struct Distances {
     double start = 0, end = 0;

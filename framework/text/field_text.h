@@ -29,7 +29,7 @@ class FieldText final : private TextBreaks {
   // What it would be in this width, which may be infinite.
   Size Measure(float width);
 
-  // Both are laid out.
+  // These two are laid out when one gets them.
   vm::Value paragraph() const;
   vm::Value placeholder() const;
   bool ShowsPlaceholder() const { return editing.text().empty() && !props_.placeholder.empty(); }

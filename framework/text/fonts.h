@@ -18,7 +18,7 @@ class Fonts {
 
   bool IsPending(const std::vector<std::string>& families) const;
   void Visit(vm::Visitor& visitor) const;
-  // The engine has looked at the bytes of a request.
+  // The UI engine has looked at the bytes of a request.
   static void ReadFont(vm::Value request, bool is_font);
 
  private:

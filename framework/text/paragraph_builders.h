@@ -10,7 +10,7 @@ namespace framework {
 // short text, and a page has a dozen for thousands of texts.
 class ParagraphBuilders {
  public:
-  // Without any text.
+  // A builder that has no text yet.
   ui::Ref<ui::ParagraphBuilder> For(const ui::ParagraphStyle& style);
   void Visit(vm::Visitor& visitor) const;
 

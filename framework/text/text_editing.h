@@ -52,7 +52,7 @@ class TextEditing {
   void Select(Span range);
   void SelectAll() { Select({0, text_.size()}); }
   void Delete(Step step, bool forward);  // The selection, if there is one.
-  // In place of the composition or the selection.
+  // The text takes the place of the composition or the selection.
   void Type(std::u16string_view text, const Limits& limits);
   // Shown underlined, and replaced by what comes next.
   void Compose(std::u16string_view text);

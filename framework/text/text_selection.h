@@ -26,7 +26,7 @@ class TextSelection final : public DragTaker, private TextBreaks {
 
   void SelectAll();
   void Clear();
-  // Without the boxes among the words.
+  // The words without the boxes among them.
   std::u16string SelectedText() const;
 
   // --- From the text ---
@@ -41,7 +41,7 @@ class TextSelection final : public DragTaker, private TextBreaks {
   Span WordUnder(Point finger) const;
   Span RangeAt(Point finger) const;  // a place or a word
   void Begin();
-  // From the end that stays to the one that moves.
+  // `range` goes from the end that stays to the one that moves.
   void Select(Span range);
 
   RenderText& text_;

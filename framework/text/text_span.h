@@ -37,7 +37,7 @@ class RenderWidgetSpan final : public RenderObject {
  public:
   RenderWidgetSpan(VerticalAlign alignment, RenderObject* child);
 
-  // With its margins. An infinite width leaves it the one that it wants.
+  // The size with the margins. An infinite width leaves it the one that it wants.
   Size Measure(float width);
 
   // Behind the last line that is shown, or under an ellipsis, there is no place for it.

@@ -1,6 +1,6 @@
 // Writes browser_cases.txt: random layout trees with the boxes that a browser gives them. The trees
-// keep to what the engine and CSS agree on by intention; the engine's own ways (fixed boxes, sticky
-// ones, its rules for percentages and auto margins) are covered by exact_cases.txt.
+// keep to what the layout engine and CSS agree on by intention; what it does in ways of its own (fixed
+// boxes, sticky ones, percentages and auto margins) is covered by exact_cases.txt.
 //
 //   node record_browser_cases.js [file] [count] [seed]
 //

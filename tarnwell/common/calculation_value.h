@@ -36,7 +36,7 @@ class MathExpression : public base::RefCountedThreadSafe<MathExpression> {
   // Nothing when the expression isn't a length, as 10px * 10px.
   virtual std::optional<PixelsAndPercent> ToPixelsAndPercent(
       const LengthConversionData& data) const = 0;
-  // Of a number; 0 for the others.
+  // The value of a number; 0 for the others.
   virtual float ToFloatValue() const { return 0; }
 
   NodeKind node_kind() const { return node_kind_; }

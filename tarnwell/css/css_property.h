@@ -64,7 +64,7 @@ class CSSProperty {
 
   // A value that ApplyValue takes; null for what can't be read back.
   virtual CSSValuePtr CSSValueFromComputedStyle(const ComputedStyle& style) const = 0;
-  // Of a runtime without feature flags.
+  // What a runtime without feature flags begins with.
   CSSValuePtr InitialValue() const;
 
   // The stylesheet engine's form of a declaration. What the renderer doesn't support is reported to

@@ -54,7 +54,7 @@ struct ShadowData {
   Length spread = Length::Fixed(0);
   bool inset = false;
 
-  // By what is drawn.
+  // Two are equal if they are drawn alike.
   bool operator==(const ShadowData& other) const {
     return color == other.color && offset == other.offset && blur == other.blur &&
            spread == other.spread && inset == other.inset;

@@ -40,7 +40,7 @@ struct Selector {
     kNthOfType = 7
   };
 
-  // Empty where any will do.
+  // A member is empty where any will do.
   struct CompoundSelector {
     base::AtomString id;
     base::AtomString tag_name;

@@ -33,7 +33,7 @@ class TimingFunction : public base::RefCountedThreadSafe<TimingFunction> {
     double x1, y1, x2, y2;
     bool operator==(const ControlPoints&) const = default;
   };
-  // Through the functions above.
+  // Use the functions above.
   explicit TimingFunction(std::unique_ptr<const gfx::TimingFunction> curve,
                           ControlPoints points = {})
       : curve_(std::move(curve)), points_(points) {}

@@ -23,7 +23,7 @@ class AnimationImageScheduler : public std::enable_shared_from_this<AnimationIma
   // The image has its first frame. `callback` gets the count of frames that were shown.
   void Attach(std::weak_ptr<engine::TarnwellImage> image,
               std::function<void(uint32_t frames)> callback);
-  // With each paint.
+  // Is called with each paint.
   void OnFrame();
   // Nobody shows it any more. The next paint goes on.
   void Pause();

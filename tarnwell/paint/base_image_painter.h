@@ -42,9 +42,9 @@ class BaseImagePainter {
   // With each layout and paint: the pixels that are wanted, of a picture that may have one frame or
   // several.
   void AskForPixels(int width, int height);
-  // Of one that stands still.
+  // For an image that stands still.
   void DecodeImage(int width, int height);
-  // With each paint of an image with several frames.
+  // For an image with several frames, with each of its paints.
   void ScheduleAnimatorImage(int width, int height);
 
   bool IsSVG() const;

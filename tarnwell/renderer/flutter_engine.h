@@ -17,7 +17,7 @@ class FlutterEngine : public base::RefCountedThreadSafe<FlutterEngine> {
   static base::RefPtr<FlutterEngine> Current();
 
   void ScheduleFrame() const { extension_.ScheduleFrame(); }
-  // Empty ones clear.
+  // Empty callbacks take the old ones away.
   void SetBeginFrameCallback(std::function<void(base::TimePoint)> callback);
   void SetIdleCallback(std::function<void(base::TimePoint deadline)> callback);
 

@@ -82,7 +82,7 @@ class Router {
   static void NavigatorPop(const WindowRef& window);
 
  private:
-  // Of one window.
+  // The routes of one window.
   struct Routes {
     bool Awaits(int32_t page_id) const;
     void SetAnimating(bool is_animating);

@@ -26,9 +26,9 @@ class NodeGeometry final : public GeometryListener {
   void OnLatestLayoutMetricsAvailable(std::function<void(const LayoutMetrics&)> callback);
   // As it is now; without widgets all zeros, at once.
   void GetBoundingClientRect(std::function<void(Rect)> callback);
-  // After each layout that changes the box.
+  // The callback comes after each layout that changes the box.
   void SetOnLayoutCallback(std::function<void(Rect)> callback);
-  // Without a listener it ends.
+  // An empty listener ends it.
   void SetIntersectionListener(EdgeInsets margins, std::vector<float> thresholds,
                                std::function<void(const IntersectionReport&)> listener);
   // Only of a node that was marked as repaint boundary. Nothing comes if no picture can be taken.

@@ -63,8 +63,8 @@ class WidgetSink : public StyleSink {
   std::unique_ptr<WidgetBatch> batch_;
 
   ShadowTree* tree_ = nullptr;
-  // Of the page's nodes that are fixed to the window.
-  bool has_fixed_nodes_ = false;  // Hidden ones count.
+  // Nodes that are fixed to the window; hidden ones count.
+  bool has_fixed_nodes_ = false;
   bool fixed_nodes_changed_ = false;
 };
 

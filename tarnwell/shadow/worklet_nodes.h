@@ -20,7 +20,7 @@ class WorkletNodes {
   virtual void AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) = 0;
   // No ids: from all.
   virtual void DetachShadowNodeFromMappers(ShadowNode& node, std::vector<uint32_t> mapper_ids) = 0;
-  // By which worklets measure and scroll it.
+  // The object by which worklets measure and scroll the node.
   virtual base::RefPtr<qp::BindingBase> CreateRef(ShadowNode& node) = 0;
   // It is shown by other widgets than before.
   virtual void DidInflate(ShadowNode& node) = 0;

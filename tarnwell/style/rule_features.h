@@ -72,7 +72,7 @@ class RuleFeatures {
   void CollectPseudoClass(const Selector::ComplexSelector& part, const Selector& rule,
                           InvalidationSet::Place place);
 
-  // For a rule that looks at all siblings in front of a node.
+  // Adds a rule that looks at all siblings in front of a node.
   void AddForAllBehind(const Selector& rule, InvalidationSet::Place place);
 
   Sets ids_, classes_;

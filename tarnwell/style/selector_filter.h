@@ -54,7 +54,7 @@ class AncestorFilter {
  public:
   // `parent` may be null. From one node to the next in the order of the document this costs little.
   void MoveBelow(const ShadowNode* parent);
-  // Before names or places of nodes change.
+  // Has to be called before names or places of nodes change.
   void Clear();
   bool MayMatch(const SelectorFilter::Identifiers& identifiers) const {
     return filter_.MayMatch(identifiers);

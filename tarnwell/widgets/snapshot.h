@@ -24,7 +24,7 @@ class Snapshot final : public SizedByChild {
     return slots().Call<Slot::kMountSnapshotRenderObject>(props.as_picture, FirstChildObject());
   }
 
-  // For worklets.
+  // Worklets change it here.
   void ApplyAllowSnapshotting(bool as_picture) {
     props.as_picture = as_picture;
     if (IsMounted()) slots().Call<Slot::kUpdateSnapshotMode>(object(), as_picture);

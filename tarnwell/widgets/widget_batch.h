@@ -39,7 +39,7 @@ struct WidgetOperation {
   bool is_mounted_by_itself = false;  // Of kConnectWidgetLink: no parent shows it.
   ChainRef parent{};                  // Of the last two kinds: the page's container.
   ChainRef reference{};               // The next sibling, or the old child; null: none.
-  // Of the batch's children.
+  // Its part of the batch's children.
   uint32_t first_child = 0;
   uint32_t child_count = 0;
 };

@@ -20,7 +20,7 @@ struct Timing {
   // Of a transition over all of it, of an animation between each two keyframes.
   TimingFunction::Ptr easing = TimingFunction::Linear();
 
-  // Of all iterations; may be infinite.
+  // The time of all iterations; may be infinite.
   double ActiveDuration() const;
   double EndTime() const;
 };

@@ -27,7 +27,7 @@ class WorkletAnimationController : public base::RefCountedThreadSafe<WorkletAnim
 
   void MaybeRequestRender();
 
-  // Also has its inputs tell it of changes.
+  // From now on the mapper hears of changes of its inputs.
   void StartMapper(std::shared_ptr<Mapper> mapper);
   MapperRegistry& mapper_registry() { return mapper_registry_; }
 

@@ -14,7 +14,7 @@ class TextShadowNode final : public ElementNode<Text> {
  public:
   using ElementNode::ElementNode;
 
-  // Of a raw text.
+  // The words of a raw text.
   void SetText(std::string text);
   const std::string& text() const { return words_.raw; }
 

@@ -8,8 +8,8 @@
 
 namespace engine {
 
-// What the renderer asks of the engine that its isolate runs in. It may outlive the isolate: then
-// nothing happens any more. Times are microseconds on the system's one clock.
+// What the renderer asks of the UI engine that its isolate runs in. It may outlive the isolate:
+// then nothing happens any more. Times are microseconds on the system's one clock.
 //
 //   TarnwellExt extension(Dart_CurrentIsolateData());
 //   extension.SetBeginFrameCallback([](int64_t target_micros) { ... });

@@ -16,7 +16,7 @@
 
 namespace engine {
 
-// The renderer's door to images and canvases of the engine. Handles are those of the program's
+// The renderer's door to images and canvases of the UI engine. Handles are those of the program's
 // "dart:ui" objects; whatever isn't one draws nothing. UI thread, inside the isolate.
 class TarnwellUIExt {
  public:
