@@ -6,6 +6,7 @@
 
 #include "engine/ui/include/ui_library.h"
 #include "framework/box/box_shape.h"
+#include "framework/render/painter.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -161,14 +162,11 @@ class LinearGradient final : public Gradient {
           std::clamp(std::ceil(tiles.size * window.pixel_ratio() - kRounding), 1.0, kMost));
     };
     const int width = pixels(across), height = pixels(down);
-    const auto recorder = ui::Make<ui::PictureRecorder>();
-    ui::PictureRecorder_Create(recorder);
-    const auto canvas = ui::Make<ui::Canvas>();
-    ui::Canvas_Create(canvas, recorder, {0, 0, double(width), double(height)});
-    ui::Canvas_scale(canvas, width / across.size, height / down.size);
-    Fill(canvas, {0, 0, across.size, down.size}, Shader({0, 0}, across.size, down.size));
-    const auto picture = ui::Make<ui::Picture>();
-    ui::PictureRecorder_endRecording(recorder, picture);
+    const auto draw = [&](ui::Ref<ui::Canvas> canvas, Size) {
+      ui::Canvas_scale(canvas, width / across.size, height / down.size);
+      Fill(canvas, {0, 0, across.size, down.size}, Shader({0, 0}, across.size, down.size));
+    };
+    const auto picture = Painter::Record(draw, {});
     const auto image = ui::Make<ui::Image>();
     ui::Picture_toImageSync(picture, window.application(), width, height, image);
 

@@ -21,9 +21,9 @@ constexpr double kThrow = 300;  // points per second: lets go of a page before t
 
 void PageStack::Visit(vm::Visitor& visitor) const {
   RenderObject::Visit(visitor);
-  if (movement_) {
-    visitor.Visit(movement_->upper);
-    visitor.Visit(movement_->lower);
+  if (transition_) {
+    visitor.Visit(transition_->upper);
+    visitor.Visit(transition_->lower);
   }
   visitor.Visit(dragged_);
 }
@@ -41,7 +41,7 @@ Page* PageStack::Find(int32_t id) const {
 // ---- Navigation -----------------------------------------------------------------------------
 
 void PageStack::Attach(const PageAttachment& attachment, const Children& roots) {
-  EndMovement();
+  EndTransition();
   if (roots.empty()) return Done(attachment.callback_id);
 
   const Color background =
@@ -83,11 +83,11 @@ void PageStack::Attach(const PageAttachment& attachment, const Children& roots) 
   if (attachment.open_type != RouteType::kNavigateTo || is_bottom) {
     return Done(attachment.callback_id);
   }
-  StartMovement({.upper = &page,
-                 .lower = pages_[pages_.size() - 2],
-                 .opens = true,
-                 .to = 1,
-                 .callback_id = attachment.callback_id});
+  StartTransition({.upper = &page,
+                   .lower = pages_[pages_.size() - 2],
+                   .opens = true,
+                   .to = 1,
+                   .callback_id = attachment.callback_id});
 }
 
 // Whoever holds its roots may show them elsewhere.
@@ -97,24 +97,24 @@ void PageStack::Drop(Page& page) {
 }
 
 void PageStack::Pop(int32_t delta, bool animated, uint32_t callback_id) {
-  EndMovement();
+  EndTransition();
   if (delta <= 0 || pages_.size() < 2) return Done(callback_id);
   Page& upper = *pages_.back();
   const size_t stays = pages_.size() - std::min<size_t>(delta, pages_.size() - 1);
   for (size_t i = stays; i + 1 < pages_.size(); ++i) Drop(*pages_[i]);
   pages_.resize(stays);
   pages_.push_back(&upper);
-  StartMovement({.upper = &upper,
-                 .lower = pages_[stays - 1],
-                 .opens = false,
-                 .progress = 1,
-                 .from = 1,
-                 .callback_id = callback_id});
-  if (!animated) EndMovement();
+  StartTransition({.upper = &upper,
+                   .lower = pages_[stays - 1],
+                   .opens = false,
+                   .progress = 1,
+                   .from = 1,
+                   .callback_id = callback_id});
+  if (!animated) EndTransition();
 }
 
 void PageStack::SwitchToTab(int32_t page_id, uint32_t callback_id) {
-  EndMovement();
+  EndTransition();
   const auto tab = std::ranges::find(tabs_, page_id, &Page::id);
   if (tab != tabs_.end()) {
     for (Page* page : pages_) {
@@ -143,7 +143,7 @@ void PageStack::SetBar(Page*& bar, RenderObject& root) {
 
 void PageStack::UpdateShown() {
   const auto is_seen = [this](const Page* page) {
-    return page == top() || (movement_ && page == movement_->lower);
+    return page == top() || (transition_ && page == transition_->lower);
   };
   for (Page* tab : tabs_) tab->Show(is_seen(tab));
   for (Page* page : pages_) page->Show(is_seen(page));
@@ -163,7 +163,7 @@ void PageStack::ReportDone() {
 }
 
 void PageStack::Close() {
-  movement_.reset();
+  transition_.reset();
   listener_ = nullptr;
   done_.clear();
   pages_.clear();
@@ -175,59 +175,60 @@ void PageStack::Close() {
   }
 }
 
-// ---- Movements ------------------------------------------------------------------------------
+// ---- Transitions ----------------------------------------------------------------------------
 
-void PageStack::StartMovement(Movement movement) {
-  movement_ = movement;
+void PageStack::StartTransition(Transition transition) {
+  transition_ = transition;
   UpdateShown();
-  SetProgress(movement.progress);
-  if (!movement.by_finger) StartAnimating();
+  SetProgress(transition.progress);
+  if (!transition.by_finger) StartAnimating();
 }
 
 void PageStack::SetProgress(double progress) {
-  movement_->progress = std::clamp(progress, 0.0, 1.0);
+  transition_->progress = std::clamp(progress, 0.0, 1.0);
   const double width = size().width;
-  movement_->upper->Shift((1 - movement_->progress) * width);
-  if (movement_->upper->config().forceSecondaryAnimation) {
-    movement_->lower->Shift(-movement_->progress * width / 3);
+  transition_->upper->Shift((1 - transition_->progress) * width);
+  if (transition_->upper->config().forceSecondaryAnimation) {
+    transition_->lower->Shift(-transition_->progress * width / 3);
   }
-  if (movement_->upper->config().option5Set) MarkNeedsPaint();
-  if (listener_ && movement_->is_told) listener_->Move(movement_->progress);
+  if (transition_->upper->config().option5Set) MarkNeedsPaint();
+  if (listener_ && transition_->is_told) listener_->Move(transition_->progress);
 }
 
 bool PageStack::Animate(TimePoint now) {
-  if (!movement_ || movement_->by_finger) return false;
-  Movement& movement = *movement_;
+  if (!transition_ || transition_->by_finger) return false;
+  Transition& transition = *transition_;
   // The first frame lays the new page out, out of sight.
-  if (movement.start == TimePoint()) {
-    movement.start = now;
+  if (transition.start == TimePoint()) {
+    transition.start = now;
     return true;
   }
   TellListener();
-  const PageRouteConfig& config = movement.upper->config();
+  const PageRouteConfig& config = transition.upper->config();
   const uint32_t whole =
-      std::min(movement.opens ? config.option3 : config.option4, kLongestTransition);
+      std::min(transition.opens ? config.option3 : config.option4, kLongestTransition);
   const double duration =
-      (listener_ ? listener_->Duration(whole) : whole) * std::abs(movement.to - movement.from);
-  const double passed = std::chrono::duration<double, std::milli>(now - movement.start).count();
+      (listener_ ? listener_->Duration(whole) : whole) * std::abs(transition.to - transition.from);
+  const double passed = std::chrono::duration<double, std::milli>(now - transition.start).count();
   if (passed >= duration) {
-    EndMovement();
+    EndTransition();
     return false;
   }
   const double rest = 1 - passed / duration;
-  SetProgress(movement.from + (movement.to - movement.from) * (1 - rest * rest * rest));
+  SetProgress(transition.from + (transition.to - transition.from) * (1 - rest * rest * rest));
   return true;
 }
 
 void PageStack::TellListener() {
-  if (!listener_ || std::exchange(movement_->is_told, true)) return;
-  listener_->Begin(*movement_->lower, *movement_->upper, movement_->opens, movement_->by_finger);
+  if (!listener_ || std::exchange(transition_->is_told, true)) return;
+  listener_->Begin(*transition_->lower, *transition_->upper, transition_->opens,
+                   transition_->by_finger);
 }
 
-void PageStack::EndMovement() {
-  if (!movement_) return;
-  SetProgress(movement_->by_finger ? 1 : movement_->to);
-  const Movement ended = *std::exchange(movement_, std::nullopt);
+void PageStack::EndTransition() {
+  if (!transition_) return;
+  SetProgress(transition_->by_finger ? 1 : transition_->to);
+  const Transition ended = *std::exchange(transition_, std::nullopt);
   if (ended.is_told && listener_) listener_->End();
   ended.lower->Shift(0);
   if (ended.progress == 0) {
@@ -245,33 +246,33 @@ void PageStack::EndMovement() {
 // ---- Ways back that a finger or a script leads ----------------------------------------------
 
 void PageStack::Hold() {
-  if (movement_ && !movement_->by_finger) EndMovement();
-  if (movement_ || pages_.size() < 2) return;
-  StartMovement({.upper = pages_.back(),
-                 .lower = pages_[pages_.size() - 2],
-                 .opens = false,
-                 .by_finger = true,
-                 .progress = 1,
-                 .from = 1});
+  if (transition_ && !transition_->by_finger) EndTransition();
+  if (transition_ || pages_.size() < 2) return;
+  StartTransition({.upper = pages_.back(),
+                   .lower = pages_[pages_.size() - 2],
+                   .opens = false,
+                   .by_finger = true,
+                   .progress = 1,
+                   .from = 1});
   TellListener();
 }
 
 void PageStack::LetGo(bool closes) {
-  if (!movement_ || !movement_->by_finger) return;
-  movement_->by_finger = false;
-  movement_->from = movement_->progress;
-  movement_->to = closes ? 0 : 1;
-  movement_->start = {};  // with the next frame: the last one may be long past
-  movement_->reports_gesture = closes;
+  if (!transition_ || !transition_->by_finger) return;
+  transition_->by_finger = false;
+  transition_->from = transition_->progress;
+  transition_->to = closes ? 0 : 1;
+  transition_->start = {};  // with the next frame: the last one may be long past
+  transition_->reports_gesture = closes;
   StartAnimating();
   if (!closes) return;
   vm::CallHandler(NotifyNavigateBackByGesture, window().runtime(), window().handle(),
-                  movement_->upper->id());
+                  transition_->upper->id());
 }
 
 bool PageStack::Wants(const Drag& drag) const {
   return drag.horizontal && drag.start.x < kEdge && drag.place.x - drag.start.x > kLeastDrag &&
-         !movement_ && pages_.size() > 1;
+         !transition_ && pages_.size() > 1;
 }
 
 void PageStack::Move(const Drag& drag) { DragBack((drag.place.x - drag.start.x) / size().width); }
@@ -288,7 +289,7 @@ void PageStack::DragBack(double way) {
 }
 
 bool PageStack::LeadsDragged() const {
-  return movement_ && movement_->by_finger && movement_->upper == dragged_;
+  return transition_ && transition_->by_finger && transition_->upper == dragged_;
 }
 
 void PageStack::EndDrag(double speed) {
@@ -306,7 +307,7 @@ void PageStack::EndDrag(double speed) {
 bool PageStack::CanMove(double way) const {
   if (way > 0) return way_back_ > 0;
   return pages_.size() > 1 && window().pointers().HasFingers() &&
-         (!movement_ || movement_->by_finger);
+         (!transition_ || transition_->by_finger);
 }
 
 double PageStack::MoveBy(double way) {
@@ -330,7 +331,7 @@ void PageStack::UpdateRouteAnimation(int32_t page_id, double progress) {
   const Page* page = Find(page_id);
   if (page && page != top()) return;
   Hold();
-  if (movement_ && movement_->by_finger && std::isfinite(progress)) SetProgress(progress);
+  if (transition_ && transition_->by_finger && std::isfinite(progress)) SetProgress(progress);
 }
 
 void PageStack::StopUserGesture() { LetGo(false); }
@@ -347,10 +348,10 @@ void PageStack::Paint(Painter& painter) {
     ui::Canvas_drawRect(canvas, {0, 0, size.width, size.height}, {.color = 0xFFFFFFFF});
   });
   for (RenderObject* child : children()) {
-    if (child->parent() != this || (movement_ && listener_ && listener_->Shows(*child))) continue;
-    if (movement_ && child == movement_->upper && movement_->upper->config().option5Set) {
-      const Color color = movement_->upper->config().option5Color;
-      const uint8_t alpha = std::lround(color.alpha() * movement_->progress);
+    if (child->parent() != this || (transition_ && listener_ && listener_->Shows(*child))) continue;
+    if (transition_ && child == transition_->upper && transition_->upper->config().option5Set) {
+      const Color color = transition_->upper->config().option5Color;
+      const uint8_t alpha = std::lround(color.alpha() * transition_->progress);
       const Color faded = Color::FromARGB(alpha, color.red(), color.green(), color.blue());
       painter.Draw(*this, [faded](ui::Ref<ui::Canvas> canvas, Size size) {
         ui::Canvas_drawRect(canvas, {0, 0, size.width, size.height}, {.color = faded.argb()});

@@ -8,7 +8,7 @@
 
 namespace framework {
 
-// Hears of the movements between two pages. It may be a render object, and is one, if it holds any.
+// Hears of the transitions between two pages. It may be a render object, and is one, if it holds any.
 class PageListener {
  public:
   virtual void Begin(Page& lower, Page& upper, bool opens,
@@ -16,7 +16,7 @@ class PageListener {
   virtual void Move(double progress) = 0;  // 0: only the lower one is seen
   virtual void End() = 0;
 
-  // Whether it shows the page itself, as long as the movement lasts, and how long that is, in
+  // Whether it shows the page itself, as long as the transition lasts, and how long that is, in
   // milliseconds.
   virtual bool Shows(const RenderObject& /*page*/) const { return false; }
   virtual double Duration(double usual) const { return usual; }
@@ -31,7 +31,7 @@ class PageListener {
 // shown, the pages that were opened above it, and the bars.
 //
 // Each navigation that has a callback id is reported as done exactly once, in order, with the frame
-// that shows its end. A navigation that arrives during a movement ends that one first.
+// that shows its end. A navigation that arrives during a transition ends that one first.
 class PageStack final : public RenderObject, public DragTaker, public ScrollPartner {
  public:
   PageStack() : RenderObject(LayoutRole::kHost) {}
@@ -49,7 +49,7 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
   void SetListener(PageListener* listener) { listener_ = listener; }
   PageListener* listener() const { return listener_; }
 
-  // A script leads the movement that closes a page: the one with this id, else the top page.
+  // A script leads the transition that closes a page: the one with this id, else the top page.
   void StartUserGesture();
   void UpdateRouteAnimation(int32_t page_id, double progress);
   void StopUserGesture();
@@ -80,7 +80,7 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
   bool Release(double speed) override;
 
  private:
-  struct Movement {
+  struct Transition {
     Page* upper;
     Page* lower;
     bool opens;
@@ -95,7 +95,7 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
 
   void SetBar(Page*& bar, RenderObject& root);
   void Drop(Page& page);
-  void StartMovement(Movement movement);
+  void StartTransition(Transition transition);
   void TellListener();
   bool LeadsDragged() const;
   void Hold();
@@ -104,7 +104,7 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
   void DragBack(double way);
   void EndDrag(double speed);
   void SetProgress(double progress);
-  void EndMovement();
+  void EndTransition();
   void UpdateShown();
   void Done(uint32_t callback_id);
 
@@ -113,7 +113,7 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
   Page* app_bar_ = nullptr;
   Page* tab_bar_ = nullptr;
   PageListener* listener_ = nullptr;
-  std::optional<Movement> movement_;
+  std::optional<Transition> transition_;
   Page* dragged_ = nullptr;  // by a finger
   double way_back_ = 0;      // of a drag; a page that wants to be asked doesn't follow it
   std::vector<uint32_t> done_;

@@ -14,24 +14,13 @@ namespace {
 
 constexpr double kEndless = 1e6;
 
-ui::Ref<ui::Picture> Record(const Drawing& drawing, Size size) {
-  const auto recorder = ui::Make<ui::PictureRecorder>();
-  ui::PictureRecorder_Create(recorder);
-  const auto canvas = ui::Make<ui::Canvas>();
-  ui::Canvas_Create(canvas, recorder, {-kEndless, -kEndless, kEndless, kEndless});
-  if (drawing) drawing(canvas, size);
-  const auto picture = ui::Make<ui::Picture>();
-  ui::PictureRecorder_endRecording(recorder, picture);
-  return picture;
-}
-
 // What fails stays empty until it is drawn anew.
 vm::Value RecordSafely(const Drawing& drawing, Size size) {
   try {
-    return Record(drawing, size).value();
+    return Painter::Record(drawing, size).value();
   } catch (const std::exception& error) {
     LogFailure(std::string("An object can't be painted: ") + error.what());
-    return Record(nullptr, size).value();
+    return Painter::Record(nullptr, size).value();
   }
 }
 
@@ -69,6 +58,17 @@ void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidde
   ui::SceneBuilder_addPicture(scene_, {left / ratio, top / ratio}, shown().picture);
 }
 
+ui::Ref<ui::Picture> Painter::Record(const Drawing& drawing, Size size) {
+  const auto recorder = ui::Make<ui::PictureRecorder>();
+  ui::PictureRecorder_Create(recorder);
+  const auto canvas = ui::Make<ui::Canvas>();
+  ui::Canvas_Create(canvas, recorder, {-kEndless, -kEndless, kEndless, kEndless});
+  if (drawing) drawing(canvas, size);
+  const auto picture = ui::Make<ui::Picture>();
+  ui::PictureRecorder_endRecording(recorder, picture);
+  return picture;
+}
+
 void Painter::DrawOnce(ui::Ref<ui::SceneBuilder> scene, const Drawing& drawing, Size size) {
   ui::SceneBuilder_addPicture(scene, {0, 0}, RecordSafely(drawing, size));
 }
@@ -103,8 +103,7 @@ void Painter::Paint(RenderObject& child, Point place) {
   if (is_in_kept_ || child.content_changed_ || !IsLarge(child)) return painter.PaintAll(child);
   const HandleScope scope;
   RenderObject::Painted& painted = child.painted();
-  if (painted.kept.Shows(seen_) && painted.kept_at.x == origin.x &&
-      painted.kept_at.y == origin.y) {
+  if (painted.kept.Shows(seen_) && painted.kept_at.x == origin.x && painted.kept_at.y == origin.y) {
     return ui::SceneBuilder_addRetained(scene_, painted.kept.layer);
   }
   const auto kept = ui::Make<ui::EngineLayer>();

@@ -28,7 +28,8 @@ class Painter {
   // A picture; the function is only called to record it anew. Nothing for what is hidden, unless
   // it works on visible things inside as well.
   void Draw(RenderObject& object, const Drawing& drawing, bool also_hidden = false);
-  // One that nobody keeps.
+  static ui::Ref<ui::Picture> Record(const Drawing& drawing, Size size);
+  // A picture that nobody keeps.
   static void DrawOnce(ui::Ref<ui::SceneBuilder> scene, const Drawing& drawing, Size size);
   // A child, or the layer that it keeps. Nothing, if it is out of sight.
   void Paint(RenderObject& child, Point place);
