@@ -17,6 +17,16 @@ Window& Window::Current() { return vm::ObjectOf<Window>(app::window.GetStatic())
 
 void SlotEnds() { Window::Current().Settle(); }
 
+namespace {
+
+void AddChildren(std::vector<RenderObject*>& objects, const RenderObject& parent) {
+  for (RenderObject* child = parent.first_child(); child; child = child->next_sibling()) {
+    objects.push_back(child);
+  }
+}
+
+}  // namespace
+
 void Window::Visit(vm::Visitor& visitor) const {
   visitor.Visit(pages_);
   pointers_.Visit(visitor);
@@ -67,7 +77,7 @@ void Window::MarkAllForPaint() {
     RenderObject& object = *objects.back();
     objects.pop_back();
     object.MarkNeedsPaint();
-    for (RenderObject* child : object.children()) objects.push_back(child);
+    AddChildren(objects, object);
   }
 }
 
@@ -198,7 +208,7 @@ void Window::Attach(RenderObject& subtree) {
     if (std::exchange(object.has_left_, false) && std::exchange(object.is_animated_, false)) {
       Animate(object);
     }
-    for (RenderObject* child : object.children()) objects.push_back(child);
+    AddChildren(objects, object);
     object.Attached();
   }
 }
@@ -210,7 +220,7 @@ void Window::Detach(RenderObject& subtree) {
     objects.pop_back();
     if (!std::exchange(object.attached_, false)) continue;
     object.has_left_ = true;
-    for (RenderObject* child : object.children()) objects.push_back(child);
+    AddChildren(objects, object);
     object.Detached();
   }
 }

@@ -152,13 +152,12 @@ void RenderLayoutNode::ReadBoxes() {
     changed.pop_back();
     node.layout_changed_ = false;
     if (!node.content_ || node.content_->role_ != LayoutRole::kConnector) continue;
-    for (RenderObject* child : node.content_->children()) {
-      if (child->parent() != node.content_) continue;
-      auto* inner = static_cast<RenderLayoutNode*>(child);
-      inner->SetPlace({inner->layout_->left, inner->layout_->top});
-      inner->ReadSize();
-      if (inner->layout_changed_) changed.push_back(inner);
-    }
+    node.content_->ForEachChild([&](RenderObject& child) {
+      auto& inner = static_cast<RenderLayoutNode&>(child);
+      inner.SetPlace({inner.layout_->left, inner.layout_->top});
+      inner.ReadSize();
+      if (inner.layout_changed_) changed.push_back(&inner);
+    });
   }
 }
 

@@ -136,15 +136,14 @@ void RenderObject::Layout(Size size) {
 
 float RenderObject::LayoutPart(const VisiblePart& part) {
   float length = 0;
-  for (RenderObject* child : children()) {
-    if (child->parent_ != this) continue;
+  ForEachChild([&](RenderObject& child) {
     VisiblePart rest = part;
     rest.start -= length;
     rest.content_start -= length;
-    const float own = child->LayoutPart(rest), start = child->StandsApart() ? 0 : length;
-    child->PutAt(part.horizontal ? Point{start, 0} : Point{0, start});
+    const float own = child.LayoutPart(rest), start = child.StandsApart() ? 0 : length;
+    child.PutAt(part.horizontal ? Point{start, 0} : Point{0, start});
     length += own;
-  }
+  });
   SetSize(part.horizontal ? Size{length, part.across} : Size{part.across, length});
   return length;
 }
@@ -170,13 +169,12 @@ bool RenderObject::IsVisible() const {
 void RenderObject::LayOutAgain() { LayOutChildren(size_); }
 
 void RenderObject::LayOutChildren(Size size) {
-  for (RenderObject* child : children()) {
-    if (child->parent_ != this) continue;
-    const EdgeInsets edges = child->Edges();
-    child->Layout({std::max(0.f, size.width - edges.left - edges.right),
-                   std::max(0.f, size.height - edges.top - edges.bottom)});
-    child->PutAt({edges.left, edges.top});
-  }
+  ForEachChild([&](RenderObject& child) {
+    const EdgeInsets edges = child.Edges();
+    child.Layout({std::max(0.f, size.width - edges.left - edges.right),
+                  std::max(0.f, size.height - edges.top - edges.bottom)});
+    child.PutAt({edges.left, edges.top});
+  });
 }
 
 EdgeInsets RenderObject::Edges() const {
@@ -275,12 +273,7 @@ TransformationMatrix RenderObject::FromPlace() const {
 // ---- Painting and hit test ------------------------------------------------------------------
 
 void RenderObject::Paint(Painter& painter) {
-  if (first_child_ && first_child_ == last_child_) {
-    return painter.Paint(*first_child_, first_child_->place_);
-  }
-  for (RenderObject* child : children()) {
-    if (child->parent_ == this) painter.Paint(*child, child->place_);
-  }
+  ForEachChild([&](RenderObject& child) { painter.Paint(child, child.place_); });
 }
 
 void RenderObject::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) {

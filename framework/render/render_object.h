@@ -77,8 +77,8 @@ struct VisiblePart {
 // The heap owns all objects; they point at each other plainly. A widget's handle holds one object,
 // the pages hold the others, and who is in a tree keeps all of the tree alive. Who leaves it stays
 // with the window until the next frame: a handler may take out the object that is being painted,
-// and a collection would delete it with its method still running. So walks that call handlers go
-// over children(), a copy, and pass by who has left.
+// and a collection would delete it with its method still running. So walks that call handlers use
+// ForEachChild, or go over children(), a copy, and pass by who has left.
 //
 // Constructors and marks call nothing outside this module, for nobody visits an object that isn't
 // in the heap yet. What marks ask for is told to the UI engine when the slot ends.
@@ -93,6 +93,17 @@ class RenderObject : public vm::NativeObject {
   RenderObject* next_sibling() const { return next_sibling_; }
   RenderObject* previous_sibling() const { return previous_sibling_; }
   Children children() const;
+  // Passes by who is taken out meanwhile.
+  template <typename Visit>
+  void ForEachChild(Visit&& visit) const {
+    if (first_child_ == last_child_) {  // As in most objects: without a copy.
+      if (first_child_) visit(*first_child_);
+      return;
+    }
+    for (RenderObject* child : children()) {
+      if (child->parent_ == this) visit(*child);
+    }
+  }
   // Whether it is part of a page or bar, as of the last frame.
   bool attached() const { return attached_; }
 

@@ -113,6 +113,7 @@ class RenderText::Builder {
   }
 
   std::vector<Words> TakeWords() { return std::move(words_); }
+  bool has_boxes() const { return has_boxes_; }
   // A box that hasn't been measured is left out.
   bool lacks_boxes() const { return lacks_boxes_; }
 
@@ -132,6 +133,7 @@ class RenderText::Builder {
   }
 
   void AddBox(const RenderWidgetSpan& span) {
+    has_boxes_ = true;
     const auto box = std::ranges::find(boxes_, &span, &Box::span);
     if (box == boxes_.end()) {
       lacks_boxes_ = true;
@@ -196,7 +198,7 @@ class RenderText::Builder {
   ui::TextStyle style_;  // of the paragraph
   size_t length_ = 0;    // in UTF-16 units
   std::vector<Words> words_;
-  bool lacks_boxes_ = false;
+  bool has_boxes_ = false, lacks_boxes_ = false;
 };
 
 // Before the text itself is there, for as long as that isn't in the heap no native may be called.
@@ -209,18 +211,20 @@ std::unique_ptr<RenderText> RenderText::Mount(Peer peer, const TextProps& props,
   const ui::Ref<ui::Paragraph> paragraph = builder.Build(root);
   if (!builder.lacks_boxes()) ui::Paragraph_prepare(paragraph);
   auto text = std::make_unique<RenderText>(peer, props, mark_dirty, spans);
-  if (!builder.lacks_boxes()) text->Take(paragraph, builder.TakeWords());
+  if (!builder.lacks_boxes()) text->Take(paragraph, builder);
   return text;
 }
 
-void RenderText::Take(ui::Ref<ui::Paragraph> paragraph, std::vector<Words> words) {
+void RenderText::Take(ui::Ref<ui::Paragraph> paragraph, Builder& builder) {
   paragraph_ = paragraph.value();
   width_ = -1;
-  words_ = std::move(words);
+  words_ = builder.TakeWords();
+  has_boxes_ = builder.has_boxes();
   if (selection_) selection_->TextChanged(WholeText());
 }
 
 void RenderText::MeasureBoxes(float width) {
+  if (!paragraph_.IsNull() && !has_boxes_) return;
   const std::vector<Box> before = std::exchange(boxes_, {});
   for (RenderObject* object = first_child(); object;) {
     auto* const span = dynamic_cast<RenderWidgetSpan*>(object);
@@ -247,7 +251,7 @@ void RenderText::Prepare(float width) {
   if (paragraph_.IsNull()) {
     Builder builder(props, boxes_);
     const ui::Ref<ui::Paragraph> paragraph = builder.Build(root());
-    Take(paragraph, builder.TakeWords());
+    Take(paragraph, builder);
   }
   if (width_ == width) return;
   ui::Paragraph_layout(paragraph(), width);

@@ -57,7 +57,7 @@ class RenderText final : public RenderObject {
 
   ui::Ref<ui::Paragraph> paragraph() const { return paragraph_; }
   const RenderTextSpan* root() const;
-  void Take(ui::Ref<ui::Paragraph> paragraph, std::vector<Words> words);
+  void Take(ui::Ref<ui::Paragraph> paragraph, Builder& builder);
   void MeasureBoxes(float width);
   void Prepare(float width);
   void PlaceBoxes();
@@ -71,6 +71,7 @@ class RenderText final : public RenderObject {
   const OnPeer mark_dirty_;
   vm::Value paragraph_;  // null: to be built
   float width_ = -1;     // at which it is laid out
+  bool has_boxes_ = false;  // in what the paragraph was built of
   std::vector<Box> boxes_;
   float boxes_width_ = -1;      // the room that they were measured for
   bool boxes_changed_ = false;  // since the last layout
