@@ -110,10 +110,7 @@ void Widget::Unmount() {
   // The framework may show the object for a while, and calls the widget for it.
   Ref();
   const auto finalize = [](void*, void* peer) {
-    const auto* widget = static_cast<const Widget*>(peer);
-    const base::RefPtr<base::TaskRunner> runner = widget->surroundings_->task_runners.ui;
-    runner->PostTask([widget = std::shared_ptr<const Widget>(
-                          widget, [](const Widget* widget) { widget->Release(); })] {});
+    static_cast<const Widget*>(peer)->ReleaseAfterCollection();
   };
   if (!Dart_NewFinalizableHandle_DL(object(), this, static_cast<intptr_t>(GetAllocationSize()),
                                     finalize)) {
@@ -121,6 +118,27 @@ void Widget::Unmount() {
   }
   Dart_DeletePersistentHandle_DL(std::exchange(handle_, nullptr));
   FinalizeHandle();
+}
+
+struct WidgetSurroundings::FreedWidgets {
+  ~FreedWidgets() {
+    for (const Widget* widget : widgets) widget->Release();
+  }
+  std::vector<const Widget*> widgets;
+};
+
+// Its end may call the machine, which is still collecting. A page has thousands of widgets, but
+// frames want to come in between.
+void Widget::ReleaseAfterCollection() const {
+  constexpr size_t kMostTogether = 1000;
+  const auto waiting = surroundings_->freed_widgets.lock();
+  if (waiting && waiting->widgets.size() < kMostTogether) return waiting->widgets.push_back(this);
+  auto freed = std::make_shared<WidgetSurroundings::FreedWidgets>();
+  freed->widgets.push_back(this);
+  surroundings_->freed_widgets = freed;
+  // If the thread has ended, this one goes with the task.
+  const base::RefPtr<base::TaskRunner> runner = surroundings_->task_runners.ui;
+  runner->PostTask([freed = std::move(freed)] {});
 }
 
 void Widget::UnmountSubtree() {

@@ -103,6 +103,9 @@ struct WidgetSurroundings {
   struct DroppedChains;
   mutable std::mutex mutex{};
   mutable std::weak_ptr<DroppedChains> dropped_chains{};
+  // The same for widgets whose render objects the last collection has freed. UI thread.
+  struct FreedWidgets;
+  mutable std::weak_ptr<FreedWidgets> freed_widgets{};
 };
 
 class Widget : public base::RefCountedThreadSafe<Widget> {
@@ -202,6 +205,7 @@ class Widget : public base::RefCountedThreadSafe<Widget> {
 
  private:
   void PostToShadowNode(std::function<void(ShadowNode&)> task) const;
+  void ReleaseAfterCollection() const;
 
   const std::shared_ptr<const WidgetSurroundings> surroundings_;
   WidgetManager* chain_;
