@@ -273,12 +273,15 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
 
   void Step(TimePoint now) {
-    const double end = RestOf(target_page_);
-    if (Ease* const ease = movement_.As<Ease>()) ease->to = end;
+    if (Ease* const ease = movement_.As<Ease>()) ease->to = RestOf(target_page_);
     const double offset = movement_.At(now);
-    const bool arrives = movement_.IsOver();
-    MoveTo(arrives ? end : offset);
-    if (arrives) Rest(target_page_, source_);
+    movement_.IsOver() ? ArriveAt(target_page_, source_) : MoveTo(offset);
+  }
+  // Unless the script that hears of the movement has asked for another page.
+  void ArriveAt(int page, PageSource source) {
+    const double end = RestOf(page);
+    MoveTo(end);
+    if (!IsMoving() && offset_ == end) Rest(page, source);
   }
 
   void Rest(int page, PageSource source) {
@@ -314,8 +317,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
       movement_ = Movement();
       const int shown = std::min(wanted_page_, LastPage());
       if (shown != wanted_page_) return ShowWantedPage();  // its item has yet to come
-      MoveTo(RestOf(shown));
-      Rest(shown, kTurnedByScript);
+      ArriveAt(shown, kTurnedByScript);
     }
   }
   void TurnTo(int page) {

@@ -12,6 +12,7 @@ struct Scrolled {
 };
 inline Changes changes;
 inline std::vector<Scrolled> reports;
+inline std::function<void(double offset)> on_scroll;  // what a script does when it hears of one
 
 inline constexpr uint32_t kColors[] = {0xFFFF0000, 0xFF00FF00, 0xFF0000FF, 0xFFFFFF00, 0xFF00FFFF};
 
@@ -28,6 +29,7 @@ class Swiper : public Element {
       : Element(window), props_(std::move(props)) {
     changes.clear();
     reports.clear();
+    on_scroll = nullptr;
     Width(200).Height(100);
     for (const uint32_t color : colors) items.push_back(NewItem(color));
   }
@@ -52,6 +54,7 @@ class Swiper : public Element {
                                   .scroll =
                                       [](Peer, double offset, uint8_t state) {
                                         reports.push_back({offset, state});
+                                        if (on_scroll) on_scroll(offset);
                                       }};
     return window.Call<Slot::kMountSwiperRenderObject>(this, props_, GestureRecognizers(), handlers,
                                                        window.MountAll(items));

@@ -151,6 +151,21 @@ TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
   EXPECT_EQ(kColors[4], window.At(100, 50));
 }
 
+TEST(SwiperTest, ScriptsMayAskForAnotherPageInTheLastMoment) {
+  Fixture fixture(5);
+  auto& [window, swiper] = fixture;
+  on_scroll = [&](double offset) {
+    if (offset != 200) return;
+    on_scroll = nullptr;
+    window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), 2);
+  };
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), 1);
+  window.Settle();
+  EXPECT_EQ((Changes{{2, 0}}), changes);
+  EXPECT_TRUE(std::ranges::is_sorted(reports, {}, &Scrolled::offset));
+  EXPECT_EQ(400, reports.back().offset);
+}
+
 TEST(SwiperTest, ATurnTakesAsLongAsScriptsSay) {
   const auto frames = [](float duration, const char* easing) {
     Fixture fixture(2, {.duration = duration, .easing_function = easing});
