@@ -99,6 +99,18 @@ test('rows that a list brings show images that are known already', async () => {
   }
 });
 
+test('a row between automatic margins is as wide as its height makes it', async () => {
+  const { root } = await fresh();
+  for (const tag of ['view', 'scrollview']) {
+    const image = el('image', 'height:40px;margin:0 auto', el(tag, 'width:300px;height:100px', root), { src: URL, mode: 'heightFix' });
+    await told(1);
+    await frame();
+    const { left, width, height } = await rect(image);
+    eq([tag, left, width, height], [tag, 110, 80, 40]);
+    events.length = 0;
+  }
+});
+
 test('twelve images of the network, nine at a time', async () => {
   await fresh();
   for (let i = 0; i < 12; i++) {
