@@ -14,8 +14,6 @@ namespace framework {
 
 namespace {
 
-constexpr int32_t kControl = 2;
-
 Page* PageOf(const RenderObject& object) {
   for (RenderObject* above = object.parent(); above; above = above->parent()) {
     if (auto* page = dynamic_cast<Page*>(above)) return page;
@@ -104,12 +102,12 @@ void Focus::Compose(std::string_view text) {
 
 void Focus::Press(const ui::KeyData& key) {
   if (key.action == 0) return;
-  if (selected_ && key.modifiers & kControl) {
+  if (selected_ && key.modifiers & kControlKey) {
     if (key.key == 'A') selected_->selection()->SelectAll();
     if (key.key == 'C') Copy(selected_->selection()->SelectedText());
   }
   if (!field_) return;
-  if (key.modifiers & kControl) {
+  if (key.modifiers & kControlKey) {
     switch (key.key) {
       case 'V':  // The text follows.
         waits_for_paste_ = true;

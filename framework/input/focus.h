@@ -14,6 +14,9 @@ class Page;
 class RenderInput;
 class RenderText;
 
+// In the modifiers of ui::KeyData, which are GLFW's.
+enum ModifierKey : int32_t { kShiftKey = 1, kControlKey = 2 };
+
 // Of a window: the field in which people type, and all that belongs to the keyboard. A text outside
 // of fields may have a selection while none of them has the focus.
 class Focus {

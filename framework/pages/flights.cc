@@ -126,8 +126,7 @@ void Flights::BeginCard(Page& lower, Page& upper) {
 }
 
 double Flights::Duration(double usual) const {
-  constexpr int32_t kLongest = 5'000;  // ms: no touch arrives meanwhile
-  return card_ ? std::clamp(card_->container->props().transition_duration_ms, 0, kLongest) : usual;
+  return card_ ? card_->container->props().transition_duration_ms : usual;
 }
 
 void Flights::DropFlightsWithoutHero() {

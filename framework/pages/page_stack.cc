@@ -12,8 +12,8 @@ namespace framework {
 
 namespace {
 
-constexpr uint32_t kLongestTransition = 5'000;  // ms: no touch arrives meanwhile
-constexpr double kEdge = 20;                    // points from the left where a page can be taken
+constexpr double kLongestTransition = 5'000;  // ms: no touch arrives meanwhile
+constexpr double kEdge = 20;                  // points from the left where a page can be taken
 constexpr double kLeastDrag = 10;
 constexpr double kThrow = 300;  // points per second: lets go of a page before the half
 
@@ -205,10 +205,10 @@ bool PageStack::Animate(TimePoint now) {
   }
   TellListener();
   const PageRouteConfig& config = transition.upper->config();
-  const uint32_t whole =
-      std::min(transition.opens ? config.option3 : config.option4, kLongestTransition);
-  const double duration =
-      (listener_ ? listener_->Duration(whole) : whole) * std::abs(transition.to - transition.from);
+  const double usual = transition.opens ? config.option3 : config.option4;
+  const double whole =
+      std::clamp(listener_ ? listener_->Duration(usual) : usual, 0.0, kLongestTransition);
+  const double duration = whole * std::abs(transition.to - transition.from);
   const double passed = std::chrono::duration<double, std::milli>(now - transition.start).count();
   if (passed >= duration) {
     EndTransition();

@@ -8,11 +8,11 @@
 
 namespace framework {
 
-// Hears of the transitions between two pages. It may be a render object, and is one, if it holds any.
+// Hears of the transitions between two pages. One that holds render objects is one itself.
 class PageListener {
  public:
-  virtual void Begin(Page& lower, Page& upper, bool opens,
-                     bool by_finger) = 0;  // both are laid out
+  // Both pages are laid out.
+  virtual void Begin(Page& lower, Page& upper, bool opens, bool by_finger) = 0;
   virtual void Move(double progress) = 0;  // 0: only the lower one is seen
   virtual void End() = 0;
 

@@ -33,7 +33,6 @@ enum Key : int32_t {
   kEnd,
   kKeypadEnter = 335,
 };
-enum Modifier : int32_t { kShift = 1, kControl = 2 };
 
 // Scripts hear numbers of 750 to the width of the window.
 uint32_t ToRpx(double points, const Window& window) {
@@ -339,9 +338,9 @@ void RenderInput::EndComposition() {
 }
 
 void RenderInput::Press(const ui::KeyData& key) {
-  const bool selecting = key.modifiers & kShift;
+  const bool selecting = key.modifiers & kShiftKey;
   const TextEditing::Step step =
-      key.modifiers & kControl ? TextEditing::Step::kWord : TextEditing::Step::kGrapheme;
+      key.modifiers & kControlKey ? TextEditing::Step::kWord : TextEditing::Step::kGrapheme;
   EndComposition();
   const auto remove = [&](bool forward) {
     const size_t before = editing_.text().size();
@@ -374,7 +373,7 @@ void RenderInput::Press(const ui::KeyData& key) {
       if (!props_.confirm_hold) window().focus().TakeFrom(*this);
       return;
     case 'A':
-      if (!(key.modifiers & kControl)) return;
+      if (!(key.modifiers & kControlKey)) return;
       editing_.SelectAll();
       return Moved();
     default:
