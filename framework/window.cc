@@ -265,17 +265,15 @@ void Window::Render() {
 }
 
 void Window::ReportBoxes() {
+  if (reported_.empty()) return;
   const HandleScope scope;
-  std::vector<RenderObject*> nodes = std::exchange(reported_, {});
+  const std::vector<RenderObject*> nodes = std::exchange(reported_, {});
   for (const RenderObject* object : nodes) vm::HandleOf(object->heap_object());
+  LayOutRowsAround(nodes, *pages_);
   for (RenderObject* object : nodes) {
-    // Rows that lie far away are laid out for whoever asks.
-    bool is_displayed = true;
-    if (!object->attached_) {
-      is_displayed = AskForLateRow(*pages_, *object);
-      LayOut();
-    }
-    if (object->attached_ || !is_displayed) static_cast<RenderLayoutNode&>(*object).ReportBox();
+    // Who has left answers when it comes back.
+    if (object->attached_ || IsPartOf(*object, *pages_))
+      static_cast<RenderLayoutNode&>(*object).ReportBox();
   }
 }
 

@@ -145,6 +145,7 @@ void RenderLayoutNode::PutAt(Point start) {
 
 // Handlers may take nodes out meanwhile; those stay with the window until the next frame.
 void RenderLayoutNode::ReadBoxes() {
+  if (layout_->reports_layout) LayoutFinishedPending();  // Only then it has its place.
   ReadSize();
   std::vector<RenderLayoutNode*> changed{this};
   while (!changed.empty()) {
@@ -178,6 +179,11 @@ void RenderLayoutNode::ReadSize() {
 }
 
 void RenderLayoutNode::DescendantLayoutChanged() { layout_changed_ = true; }
+
+void RenderLayoutNode::StyleChanged() {
+  stands_apart_ = layout_->is_absolute_row;
+  MarkNeedsLayout();
+}
 
 // ---- Painting and touching ------------------------------------------------------------------
 
@@ -268,8 +274,7 @@ bool IsDisplayed(const RenderObject& object, const RenderObject* below) {
 }
 
 NativeRect RenderLayoutNode::BoundingClientRect() {
-  window().LayOut();
-  if (!attached() && AskForLateRow(window().pages(), *this)) window().LayOut();
+  LayOutRowsAround({this}, window().pages());
   if (!IsIn(window().pages())) return {};  // It was removed, or its list isn't displayed.
   if (!IsDisplayed(*this)) return {};      // It keeps its last size.
   return ToNative(InWindow({0, 0, size().width, size().height}));
@@ -331,7 +336,7 @@ void DeclareLayoutNode(Slots& slots) {
   slots.On<Slot::kDescendantLayoutChanged, &RenderLayoutNode::DescendantLayoutChanged>();
   slots.On<Slot::kSetIntersectionListener, &RenderLayoutNode::SetIntersectionListener>();
   slots.On<Slot::kLayoutFinishedPending, &RenderLayoutNode::LayoutFinishedPending>();
-  slots.On<Slot::kMarkRenderObjectNeedsLayout, &RenderObject::MarkNeedsLayout>();
+  slots.On<Slot::kMarkRenderObjectNeedsLayout, &RenderLayoutNode::StyleChanged>();
   slots.On<Slot::kAdoptChild, &RenderObject::AdoptChild>();
 
   slots.On<Slot::kMountYGConnector, [](bool has_z_index, ListOf<RenderLayoutNode> nodes) {

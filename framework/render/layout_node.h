@@ -76,6 +76,7 @@ class RenderLayoutNode : public RenderObject {
   void SetListenerOption(bool option) { listener_option_ = option; }
   void SetVisible(bool visible);
   void DescendantLayoutChanged();
+  void StyleChanged();  // and its box with it
   NativeRect BoundingClientRect();
   // Somebody waits for its box: as soon as it is part of a frame.
   void LayoutFinishedPending();

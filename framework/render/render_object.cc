@@ -13,11 +13,20 @@ namespace framework {
 RenderObject::RenderObject() : RenderObject(LayoutRole::kWrapper) {}
 RenderObject::RenderObject(LayoutRole role) : window_(Window::Current()), role_(role) {}
 
-float VisiblePart::PutInFirstView(RenderObject& row) const {
-  row.PutAt({0, 0});
+void VisiblePart::PutInFirstView(RenderObject& row, double box_length) const {
+  row.PutAt(PlaceOf(content_start, length, box_length, content_side));
+  if (!reach) return;
   const double start = horizontal ? row.place().x : row.place().y;
-  const float own = horizontal ? row.size().width : row.size().height;
-  return static_cast<float>(content_start + (reversed ? length - start : start + own));
+  const double end = start + (horizontal ? row.size().width : row.size().height);
+  const double in_box = reversed ? box_length - start : end;
+  reach->along = std::max(reach->along, static_cast<float>(in_box - content_start));
+}
+
+void VisiblePart::HoldAcross(const RenderObject& row) const {
+  if (!reach) return;
+  const double end =
+      horizontal ? row.place().y + row.size().height : row.place().x + row.size().width;
+  reach->across = std::max(reach->across, static_cast<float>(end - content_side));
 }
 
 // ---- The tree -------------------------------------------------------------------------------
@@ -137,14 +146,23 @@ void RenderObject::Layout(Size size) {
 float RenderObject::LayoutPart(const VisiblePart& part) {
   float length = 0;
   ForEachChild([&](RenderObject& child) {
+    if (child.StandsApart()) return;
     VisiblePart rest = part;
     rest.start -= length;
     rest.content_start -= length;
-    const float own = child.LayoutPart(rest), start = child.StandsApart() ? 0 : length;
-    child.PutAt(part.horizontal ? Point{start, 0} : Point{0, start});
+    const float own = child.LayoutPart(rest);
+    child.PutAt(part.horizontal ? Point{length, 0} : Point{0, length});
+    part.HoldAcross(child);
     length += own;
   });
   SetSize(part.horizontal ? Size{length, part.across} : Size{part.across, length});
+  // Absolute ones lie in the box that the others make.
+  ForEachChild([&](RenderObject& child) {
+    if (!child.StandsApart()) return;
+    child.Layout(size_);
+    child.PutAt({0, 0});
+    part.HoldAcross(child);
+  });
   return length;
 }
 

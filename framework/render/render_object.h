@@ -53,6 +53,12 @@ struct VisiblePart {
   // Where the whole content begins, which the object is a part of: along the way of scrolling and
   // across it. Absolute rows lie in the first view of the content, whatever list they stand in.
   double content_start = 0, content_side = 0;
+  // What the content has to hold beside the lengths of its rows: absolute ones along the way of
+  // scrolling, all of them across it. They enter themselves.
+  struct Reach {
+    float along = 0, across = 0;
+  };
+  Reach* reach = nullptr;
   // Who sticks to the edge of the window enters itself.
   std::vector<RenderStickyHeader*>* sticky = nullptr;
   // Of a list that is all of the content: its length in the view of the scripts, who are told the
@@ -64,12 +70,10 @@ struct VisiblePart {
     const double along = reversed ? box_length - start - length : start;
     return horizontal ? Point{along, beside} : Point{beside, along};
   }
-  // The first view of the content, in a box of this length.
-  Point FirstView(double box_length) const {
-    return PlaceOf(content_start, length, box_length, content_side);
-  }
-  // Puts an absolute row at its place in there, and answers how long the box has to be to hold it.
-  float PutInFirstView(RenderObject& row) const;
+  // Puts an absolute row at its place in the first view of the content, in a box of this length.
+  void PutInFirstView(RenderObject& row, double box_length) const;
+  // A row has got its place in this box.
+  void HoldAcross(const RenderObject& row) const;
 };
 
 // What stands behind the elements of a page and the widgets around them.

@@ -41,7 +41,13 @@ void Rows::SetLength(size_t row, float length) {
 }
 
 void Rows::SetApart(size_t row, bool is_apart) {
-  if (std::exchange(rows_[row].is_apart, is_apart) != is_apart) Count();
+  Row& changed = rows_[row];
+  if (changed.is_apart == is_apart) return;
+  if (changed.is_measured && !changed.is_apart) sum_ -= changed.length, --measured_;
+  changed.is_apart = is_apart;
+  changed.is_measured = false;
+  changed.length = average_;
+  placed_ = std::min(placed_, row);
 }
 
 void Rows::Measure(size_t row, float length) {
@@ -109,7 +115,8 @@ double Rows::Place(const Arrangement& arrangement) {
     ends[column] += row.length + arrangement.gap;
   }
   placed_ = rows_.empty() ? 0 : rows_.size() - 1;
-  return rows_.empty() ? 0 : *std::ranges::max_element(ends) - arrangement.gap;
+  // Without a row in the flow there is no last gap.
+  return std::max(0.0, *std::ranges::max_element(ends) - arrangement.gap);
 }
 
 std::pair<size_t, size_t> Rows::Within(double start, double end) const {

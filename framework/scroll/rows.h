@@ -27,7 +27,7 @@ class Rows {
 
   bool IsMeasured(size_t row) const { return rows_[row].is_measured; }
   void Measure(size_t row, float length);
-  // An absolute one takes no place among the others.
+  // An absolute one takes no place among the others. Who changes that has to be measured again.
   void SetApart(size_t row, bool is_apart);
   float LengthOf(size_t row) const { return rows_[row].length; }
 

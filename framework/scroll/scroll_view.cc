@@ -120,6 +120,7 @@ void RenderScrollView::LayOutRows(bool only_places) {
   const std::function ask_for_length = [&](int32_t first, int32_t last) {
     return vm::CallHandler(handlers_.compute_content_size, peer_, first, last) - before - behind;
   };
+  VisiblePart::Reach held;
   const VisiblePart part{
       .length = horizontal ? size().width : size().height,
       .before = reach,
@@ -129,12 +130,13 @@ void RenderScrollView::LayOutRows(bool only_places) {
       .only_places = only_places,
       .reversed = props_.reverse,
       .first_on_top = props_.paint_order == PaintOrder::kFirstOnTop,
+      .reach = &held,
       .sticky = &sticky_,
       .whole_length = props_.type == ScrollViewType::kList && handlers_.compute_content_size
                           ? &ask_for_length
                           : nullptr};
   sticky_.clear();
-  float length = before, least = 0;
+  float length = before;
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
     if (child->parent() != this || child == content_.header) continue;
@@ -144,22 +146,24 @@ void RenderScrollView::LayOutRows(bool only_places) {
     own.content_side = -(horizontal ? padding.top : padding.left);
     rows.emplace_back(child, child->LayoutPart(own));
     length += rows.back().second;
-    if (child->StandsApart()) least = std::max(least, part.PutInFirstView(*child));
+    if (child->StandsApart()) part.PutInFirstView(*child, 0);
   }
-  length = std::max(length + behind, least);
+  length = std::max(length + behind, held.along);
   content_.size = horizontal ? Size{std::max(length, size().width), size().height}
                              : Size{size().width, std::max(length, size().height)};
   const float all = horizontal ? content_.size.width : content_.size.height;
   float start = before;
   for (const auto& [row, own] : rows) {
-    row->PutAt(row->StandsApart()
-                   ? part.FirstView(all)
-                   : part.PlaceOf(start, own, all, horizontal ? padding.top : padding.left));
+    if (row->StandsApart()) {
+      part.PutInFirstView(*row, all);
+    } else {
+      row->PutAt(part.PlaceOf(start, own, all, horizontal ? padding.top : padding.left));
+    }
+    part.HoldAcross(*row);
     start += own;
-    if (!props_.scroll_x || !props_.scroll_y) continue;
-    const auto right = static_cast<float>(row->place().x) + row->size().width + padding.right;
-    content_.size.width = std::max(content_.size.width, right);  // the widest row counts
   }
+  if (props_.scroll_x && props_.scroll_y)
+    content_.size.width = std::max(content_.size.width, held.across + padding.right);
   if (content_.header && content_.header->parent() == this) {
     const float own =
         content_.header->LayoutPart({.length = size().height, .across = size().width});
@@ -592,7 +596,7 @@ void RenderScrollView::ScrollTo(const ScrollToOptions& options) {
 }
 
 void RenderScrollView::ScrollIntoView(RenderObject& target, const ScrollIntoViewOptions& options) {
-  if (!content_.Holds(target)) AskForLateRow(*this, target);
+  LayOutRowsAround({&target}, *this);
   target_.MoveTo(target, options);
 }
 void RenderScrollView::HoldPosition() {

@@ -63,29 +63,36 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   const Rows::Arrangement arrangement{columns, style_.masonry, style_.gap};
 
   Sync(rows_);
+  const std::vector<size_t> asked_for = part.only_places ? std::vector<size_t>() : TakeAskedFor();
   near_start_ = part.start - before - part.before;
   near_end_ = part.start - before + part.length + part.behind;
+  const auto side_of = [&](size_t i) {
+    return beside + static_cast<double>(rows_.ColumnOf(i)) * (width + style_.cross_gap);
+  };
   std::vector<bool> is_laid_out(rows_.size());
   bool has_changed = !part.only_places;
-  const auto lay_out = [&](size_t i) {
+  const auto lay_out = [&](size_t i, bool is_asked_for = false) {
     if (i >= rows_.size() || is_laid_out[i]) return;
-    if (!rows_.IsMeasured(i) && !IsExact() && !IsAwaited(i) && !MayMeasure()) return;
+    const bool is_due = is_asked_for || rows_.IsMeasured(i) || IsExact() || IsAwaited(i);
+    if (!is_due && !MayMeasure()) return;
     is_laid_out[i] = true;
-    RenderObject* row = MakeRow(i);
+    RenderObject* row = is_asked_for ? RowAt(i) : nullptr;
+    if (!row || row->parent() != this) row = MakeRow(i);
     if (!row) return;
+    laid_out_.push_back(row);
     if (i < objects_.size()) objects_[i] = row;
     VisiblePart own = part;
     own.start = static_cast<float>(part.start - before - rows_.StartOf(i));
     own.content_start = part.content_start - before - rows_.StartOf(i);
-    own.content_side = part.content_side - beside;
+    own.content_side = part.content_side - side_of(i);
     own.across = width;
     own.whole_length = nullptr;
     const float needed = row->LayoutPart(own);
     if (IsApart(*row) && std::ranges::find(apart_, i) == apart_.end()) apart_.push_back(i);
     const float now = fixed_length() >= 0 ? fixed_length() : needed;
+    rows_.SetApart(i, row->StandsApart());
     has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
     rows_.Measure(i, now);
-    rows_.SetApart(i, row->StandsApart());
   };
   for (int round = 0; round < kRounds && std::exchange(has_changed, false); ++round) {
     rows_.Place(arrangement);
@@ -93,27 +100,21 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
                                          : rows_.Within(near_start_, near_end_);
     rows_.Estimate(last);
     for (size_t i = 0; i < apart_.size(); ++i) lay_out(apart_[i]);
-    for (const RenderObject* row : asked_for_) {
-      lay_out(static_cast<size_t>(std::ranges::find(objects_, row) - objects_.begin()));
-    }
+    for (const size_t i : asked_for) lay_out(i, true);
     for (size_t i = first; i < last; ++i) lay_out(i);
   }
-  asked_for_.clear();
   ShareRest(part, before + behind);
-  auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
-  for (const size_t i : apart_) {
-    RenderObject* row = RowAt(i);
-    if (row && row->StandsApart()) all = std::max(all, part.PutInFirstView(*row));
-  }
+  const auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
   rows_.KeepColumns();
   for (const size_t i : MadeRows()) {
     RenderObject* row = RowAt(i);
     if (!row || row->parent() != this) continue;
-    const double side =
-        beside + static_cast<double>(rows_.ColumnOf(i)) * (width + style_.cross_gap);
-    row->PutAt(row->StandsApart()
-                   ? part.FirstView(all)
-                   : part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all, side));
+    if (row->StandsApart()) {
+      part.PutInFirstView(*row, all);
+    } else {
+      row->PutAt(part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all, side_of(i)));
+    }
+    part.HoldAcross(*row);
   }
   near_ = rows_.Within(near_start_, near_end_);
   const double reach = near_end_ - near_start_ - part.length;
@@ -150,14 +151,35 @@ bool RenderSection::Animate(TimePoint /*now*/) {
   return false;
 }
 
+// Those that have been asked for, as far as they are still there.
+std::vector<size_t> RenderSection::TakeAskedFor() {
+  laid_out_ = std::exchange(asked_for_, {});
+  std::vector<size_t> rows;
+  if (laid_out_.empty()) return rows;
+  std::ranges::sort(laid_out_);
+  for (const size_t i : MadeRows()) {
+    if (std::ranges::binary_search(laid_out_, RowAt(i))) rows.push_back(i);
+  }
+  return rows;
+}
+
 void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects) {
-  if (objects == objects_ && rows.size() == objects.size()) return;
+  if (objects != objects_ || rows.size() != objects.size()) Rearrange(rows, std::move(objects));
+  // Who lies far away may have become absolute meanwhile, or cease to be it.
+  apart_.clear();
+  for (size_t i = 0; i < objects_.size(); ++i) {
+    if (!objects_[i]) continue;
+    if (IsApart(*objects_[i])) apart_.push_back(i);
+    rows.SetApart(i, objects_[i]->StandsApart());
+  }
+}
+
+void RenderSection::Rearrange(Rows& rows, std::vector<const RenderObject*> objects) {
   std::unordered_map<const RenderObject*, size_t> known;
   for (size_t i = 0; i < objects_.size(); ++i) {
     if (objects_[i]) known.emplace(objects_[i], i);
   }
   std::vector<size_t> before(objects.size(), Rows::kNew);
-  apart_.clear();
   // Of those that aren't mounted, only the number between two others counts.
   size_t next = 0;
   for (size_t i = 0; i < objects.size(); ++i) {
@@ -166,7 +188,6 @@ void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects)
     const bool is_old =
         found != known.end() || (!objects[i] && next < objects_.size() && !objects_[next]);
     if (is_old) before[i] = next++;
-    if (objects[i] && IsApart(*objects[i])) apart_.push_back(i);
   }
   objects_ = std::move(objects);
   rows.Rearrange(before);
@@ -270,6 +291,13 @@ class LateList final : public RenderSection {
     size_t index = 0;
     while (index < late_.size() && late_.At(index) != &row) ++index;
     return index < late_.size();
+  }
+  // Rows that are mounted, but have no place yet.
+  void ListWaiting(std::vector<RenderObject*>& rows) const {
+    for (size_t i = 0; i < late_.size(); ++i) {
+      RenderObject* row = late_.At(i);
+      if (row && !row->parent()) rows.push_back(row);
+    }
   }
 
  private:
@@ -432,24 +460,68 @@ vm::Value NewLateList(Peer container, LateChildren::Mount mount, vm::Value rows,
   return ToHeap(std::make_unique<LateList>(container, mount, rows, style));
 }
 
-bool AskForLateRow(RenderObject& below, RenderObject& object) {
-  const RenderObject* row = &object;
-  while (row->parent()) row = row->parent();
-  std::vector<RenderObject*> objects{&below};
+namespace {
+
+constexpr int kMostLevels = 20;  // of lists in lists
+
+// The list that has this row, but no place for it yet. What lies in other rows like that is looked
+// through last, for lists in lists are few.
+LateList* ListOf(const RenderObject& row, RenderObject& below) {
+  std::vector<RenderObject*> objects{&below}, waiting;
   while (!objects.empty()) {
     RenderObject* next = objects.back();
     objects.pop_back();
-    if (next == row) return true;  // It has a place.
-    auto* list = dynamic_cast<LateList*>(next);
-    if (list && list->Has(*row)) {
-      if (!IsDisplayed(*list, &below)) return false;
-      list->Refresh();
-      list->AskFor(*row);
-      return true;
+    if (auto* list = dynamic_cast<LateList*>(next)) {
+      if (list->Has(row)) return list;
+      list->ListWaiting(waiting);
     }
-    for (RenderObject* child : next->children()) objects.push_back(child);
+    for (RenderObject* child = next->first_child(); child; child = child->next_sibling()) {
+      objects.push_back(child);
+    }
+    if (objects.empty()) std::swap(objects, waiting);
   }
+  return nullptr;
+}
+
+RenderObject* Around(const RenderObject& object, RenderObject& below) {
+  return object.parent() ? object.parent() : ListOf(object, below);
+}
+
+// Has the outermost list that hasn't laid out the row with this object do so in the next layout.
+// False: there is none, or none that is displayed, where rows would be measured without any width.
+bool AskForRow(RenderObject& object, RenderObject& below) {
+  RenderSection* outermost = nullptr;
+  RenderObject* row = nullptr;
+  for (RenderObject* inner = &object; inner != &below;) {
+    RenderObject* around = Around(*inner, below);
+    if (!around) return false;  // It has left.
+    auto* section = dynamic_cast<RenderSection*>(around);
+    if (section && !section->HasLaidOut(*inner)) outermost = section, row = inner;
+    inner = around;
+  }
+  if (!outermost || !IsDisplayed(*outermost, &below)) return false;
+  if (row->parent() != outermost) RefreshLateList(*outermost);
+  outermost->AskFor(*row);
   return true;
+}
+
+}  // namespace
+
+void LayOutRowsAround(const std::vector<RenderObject*>& objects, RenderObject& below) {
+  Window& window = below.window();
+  window.LayOut();
+  for (int level = 0; level < kMostLevels && !window.is_laying_out(); ++level) {
+    bool is_waiting = false;
+    for (RenderObject* object : objects) is_waiting |= AskForRow(*object, below);
+    if (!is_waiting) return;
+    window.LayOut();
+  }
+}
+
+bool IsPartOf(const RenderObject& object, RenderObject& below) {
+  const RenderObject* around = &object;
+  while (around && around != &below) around = Around(*around, below);
+  return around;
 }
 
 void RefreshLateList(RenderObject& list) {

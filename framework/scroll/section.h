@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "framework/render/render_object.h"
 #include "framework/scroll/rows.h"
 
@@ -38,6 +40,10 @@ class RenderSection : public RenderObject {
 
   // This row gets its box with the next layout, wherever it lies.
   void AskFor(const RenderObject& row);
+  // The last layout has given it one.
+  bool HasLaidOut(const RenderObject& row) const {
+    return std::ranges::find(laid_out_, &row) != laid_out_.end();
+  }
   // Those near the window that reach beyond this point, but for headers.
   Children RowsBehind(double start) const;
 
@@ -62,6 +68,8 @@ class RenderSection : public RenderObject {
 
  private:
   size_t ColumnCount(float across) const;
+  std::vector<size_t> TakeAskedFor();
+  void Rearrange(Rows& rows, std::vector<const RenderObject*> objects);
   bool MayMeasure();
   void ShareRest(const VisiblePart& part, float padding);
   double StartOf(const RenderObject& row) const;
@@ -69,8 +77,9 @@ class RenderSection : public RenderObject {
 
   Style style_;
   Rows rows_;
-  std::vector<const RenderObject*> objects_;  // of the rows, only compared
-  std::vector<const RenderObject*> asked_for_;
+  // Only compared: of all rows, of those that get their box with the next layout, and of those that
+  // the last one has given it.
+  std::vector<const RenderObject*> objects_, asked_for_, laid_out_;
   std::vector<size_t> apart_;  // rows that may be seen from anywhere in the section
   bool is_horizontal_ = false, is_reversed_ = false, first_on_top_ = false;
   double near_start_ = 0, near_end_ = 0;
@@ -86,11 +95,12 @@ bool HasSections(const RenderObject& object);
 vm::Value NewLateList(Peer container, ObjectOrNull (*mount)(Peer, int32_t), vm::Value rows,
                       const RenderSection::Style& style);
 
-// Rows are mounted in idle time, but have no place before somebody comes near or asks. If this
-// object lies in such a row of a list below the other one, it has a place and a box after the next
-// layout. False: that list isn't displayed, so it has none, and its rows would be measured without
-// any width.
-bool AskForLateRow(RenderObject& below, RenderObject& object);
+// Lists lay out the rows near the window; those that are mounted in idle time have no place before.
+// This brings all boxes up to date, and with them the rows in which these objects lie: of lists
+// below the other object, at any depth, as far as they are displayed.
+void LayOutRowsAround(const std::vector<RenderObject*>& objects, RenderObject& below);
+// Also in such a row without a place.
+bool IsPartOf(const RenderObject& object, RenderObject& below);
 
 // The renderer has changed its list.
 void RefreshLateList(RenderObject& list);

@@ -119,6 +119,7 @@ struct LayoutRecord {  // Shared: the framework reads it as long as the render o
   float vertical_margins = 0, horizontal_margins = 0;
   EdgeInsets insets{};           // Border and padding, for what measures and paints itself.
   bool is_absolute_row = false;  // Of a scroll view: it takes no room among the others.
+  bool reports_layout = false;   // Scripts hear of each new box.
   // Written by the framework, which puts the rows of a scroll view one behind the other: where this
   // one begins.
   float row_left = 0, row_top = 0;

@@ -49,6 +49,7 @@ void NodeGeometry::GetBoundingClientRect(std::function<void(Rect)> callback) {
 
 void NodeGeometry::SetOnLayoutCallback(std::function<void(Rect)> callback) {
   on_layout_ = std::move(callback);
+  row_box_.reset();
   node_.CallWidgets([reports = bool(on_layout_)](WidgetManager& chain) {
     if (chain.layout_node()) chain.layout_node()->SetReportsLayout(reports);
   });
@@ -121,6 +122,10 @@ void NodeGeometry::DidAnswer(uint32_t request, GeometryAnswer answer) {
 
 void NodeGeometry::DidLayOut(const Rect& box) {
   if (const auto on_layout = on_layout_) on_layout(box);
+}
+
+void NodeGeometry::DidPlaceRow(const Rect& box) {
+  if (std::exchange(row_box_, box) != box) DidLayOut(box);
 }
 
 void NodeGeometry::DidIntersect(const IntersectionReport& report) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include "tarnwell/base/geometry.h"
@@ -45,6 +46,7 @@ class NodeGeometry final : public GeometryListener {
 
   void DidAnswer(uint32_t request, GeometryAnswer answer) override;
   void DidLayOut(const Rect& box) override;
+  void DidPlaceRow(const Rect& box) override;
   void DidIntersect(const IntersectionReport& report) override;
 
  private:
@@ -59,6 +61,7 @@ class NodeGeometry final : public GeometryListener {
 
   // Standing ones.
   std::function<void(Rect)> on_layout_;
+  std::optional<Rect> row_box_;  // The last one that it was told.
   std::function<void(const IntersectionReport&)> on_intersection_;
   EdgeInsets intersection_margins_;
   std::vector<float> intersection_thresholds_;

@@ -25,6 +25,8 @@ class GeometryListener {
  public:
   virtual void DidAnswer(uint32_t request, GeometryAnswer answer) = 0;
   virtual void DidLayOut(const Rect& box) = 0;
+  // Of a scroll view, which has laid out what is near: the box may be the same as before.
+  virtual void DidPlaceRow(const Rect& box) = 0;
   virtual void DidIntersect(const IntersectionReport& report) = 0;
 
  protected:

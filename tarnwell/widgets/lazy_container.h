@@ -49,6 +49,8 @@ class LazyMountableContainerWidget : public Widget {
   bool WaitsForChildren() const;
   // As soon as all children are mounted: the next time when that is so.
   void RunWhenAllAreMounted(base::Closure callback);
+  // Has the framework look at the list again.
+  virtual void ForceUpdateLazyMountContainer() = 0;
 
  protected:
   using Widget::Widget;
@@ -59,8 +61,6 @@ class LazyMountableContainerWidget : public Widget {
   static base::WeakPtr<W> Weak(W& widget) {
     return widget.weak_factory_.GetWeakPtr(&widget);
   }
-  // Has the framework look at the list again.
-  virtual void ForceUpdateLazyMountContainer() = 0;
 
  private:
   ObjectOrNull MountChild(Widget& child, int32_t index);

@@ -30,15 +30,22 @@ bool YogaNode::IsAbsoluteRow() const {
          style().non_inherited().position == bo::Position::Absolute;
 }
 
+bool YogaNode::IsLayoutRoot() const {
+  return !parent() || parent()->type() != WidgetType::kYGConnector;
+}
+
 void YogaNode::CalculateLayout(float width, float height) {
   if (!(width == available_width_ && height == available_height_)) MarkDescendantsDirty();
   available_width_ = width;
   available_height_ = height;
   const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;
   layout_.is_absolute_row = IsAbsoluteRow();
-  const Size containing = layout_.is_absolute_row ? container->PaddingBox()
-                          : container             ? container->RoomOfChildren()
-                                                  : Size();
+  // In an item that scripts build it has the room of that.
+  const bool has_own_room = std::isfinite(width) && std::isfinite(height);
+  const Size containing = !container                 ? Size()
+                          : !layout_.is_absolute_row ? container->RoomOfChildren()
+                          : has_own_room             ? Size{width, height}
+                                                     : container->PaddingBox();
   // The layout engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
   if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
@@ -122,7 +129,7 @@ bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
       if (transform_->operations.BoxSizeDependencies() != 0) UpdateTransform();
     }
     if (chain() && OriginDependsOnBox()) SetTransformOrigin();
-    if (reports_layout_) pass.reports.emplace_back(view_tag(), box);
+    if (layout_.reports_layout && !IsLayoutRoot()) pass.reports.emplace_back(view_tag(), box);
   }
   if (!layout_finished_.empty() && IsMounted()) {
     slots().Call<Slot::kLayoutFinishedPending>(object());
@@ -172,14 +179,18 @@ void YogaNode::OnMounted() {
 }
 
 void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
-  if (layout_finished_.empty()) return;
+  GeometryAnswer answer;
   // What a scroll view holds has a layout of its own, which keeps its last boxes.
-  if (IsHidden()) return Answer(std::exchange(layout_finished_, {}), {});
-  // The framework puts rows one behind the other.
-  const Rect in_parent{layout_.left + layout_.row_left, layout_.top + layout_.row_top,
-                       layout_.width, layout_.height};
-  Answer(std::exchange(layout_finished_, {}),
-         {.in_window = in_window, .in_parent = in_parent, .metrics = metrics()});
+  if (!IsHidden()) {
+    // The framework puts rows one behind the other.
+    const Rect in_parent{layout_.left + layout_.row_left, layout_.top + layout_.row_top,
+                         layout_.width, layout_.height};
+    answer = {.in_window = in_window, .in_parent = in_parent, .metrics = metrics()};
+    if (layout_.reports_layout && IsLayoutRoot()) {
+      TellListener([in_parent](GeometryListener& listener) { listener.DidPlaceRow(in_parent); });
+    }
+  }
+  if (!layout_finished_.empty()) Answer(std::exchange(layout_finished_, {}), std::move(answer));
 }
 
 void YogaNode::AnswerNow(uint32_t request) {
@@ -207,18 +218,26 @@ void YogaNode::Answer(std::vector<uint32_t> requests, GeometryAnswer answer) con
 }
 
 LayoutMetrics YogaNode::metrics() const {
-  return {BONodeLayoutGetWidth(bo_node_),        BONodeLayoutGetHeight(bo_node_),
-          BONodeLayoutGetMarginLeft(bo_node_),   BONodeLayoutGetMarginTop(bo_node_),
-          BONodeLayoutGetMarginRight(bo_node_),  BONodeLayoutGetMarginBottom(bo_node_),
-          BONodeLayoutGetPaddingLeft(bo_node_),  BONodeLayoutGetPaddingTop(bo_node_),
-          BONodeLayoutGetPaddingRight(bo_node_), BONodeLayoutGetPaddingBottom(bo_node_),
-          BONodeLayoutGetLeft(bo_node_),         BONodeLayoutGetTop(bo_node_),
-          BONodeLayoutGetRight(bo_node_),        BONodeLayoutGetBottom(bo_node_)};
+  return {BONodeLayoutGetWidth(bo_node_),
+          BONodeLayoutGetHeight(bo_node_),
+          BONodeLayoutGetMarginLeft(bo_node_),
+          BONodeLayoutGetMarginTop(bo_node_),
+          BONodeLayoutGetMarginRight(bo_node_),
+          BONodeLayoutGetMarginBottom(bo_node_),
+          BONodeLayoutGetPaddingLeft(bo_node_),
+          BONodeLayoutGetPaddingTop(bo_node_),
+          BONodeLayoutGetPaddingRight(bo_node_),
+          BONodeLayoutGetPaddingBottom(bo_node_),
+          BONodeLayoutGetLeft(bo_node_) + layout_.row_left,
+          BONodeLayoutGetTop(bo_node_) + layout_.row_top,
+          BONodeLayoutGetRight(bo_node_),
+          BONodeLayoutGetBottom(bo_node_)};
 }
 
 void YogaNode::SetReportsLayout(bool reports) {
-  reports_layout_ = reports;
+  layout_.reports_layout = reports;
   if (!reports || !IsMounted() || BONodeIsDirty(bo_node_)) return;
+  if (IsLayoutRoot()) return slots().Call<Slot::kLayoutFinishedPending>(object());
   TellListener([box = box()](GeometryListener& listener) { listener.DidLayOut(box); });
 }
 

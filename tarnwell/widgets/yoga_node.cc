@@ -9,6 +9,7 @@
 #include "tarnwell/common/line_width.h"
 #include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/dart_api_dl.h"
+#include "tarnwell/widgets/lazy_container.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yg_connector.h"
 
@@ -121,6 +122,14 @@ void YogaNode::SetAspectRatio(const ComputedStyle& style) {
   } else if (ratio.kind() == Length::Kind::Auto) {
     BONodeStyleSetAspectRatioAuto(bo_node_);
   }
+}
+
+// A list looks at rows that are far away only when it is told.
+void YogaNode::SetPosition(const ComputedStyle& /*style*/) {
+  const bool was_absolute_row = std::exchange(layout_.is_absolute_row, IsAbsoluteRow());
+  if (was_absolute_row == layout_.is_absolute_row || !IsMounted()) return;
+  auto* list = dynamic_cast<LazyMountableContainerWidget*>(parent());
+  if (list && list->IsMounted()) list->ForceUpdateLazyMountContainer();
 }
 
 void YogaNode::SetZIndex(const ComputedStyle& style) {

@@ -38,6 +38,7 @@ class YogaNode : public WrapperWidget {
   void SetBorderWidth(const ComputedStyle& style);
   void SetZIndex(const ComputedStyle& style);
   void SetAspectRatio(const ComputedStyle& style);
+  void SetPosition(const ComputedStyle& style);
   void SetVisibility(const ComputedStyle& style);
   void SetTransform(const ComputedStyle& style);
   void SetTransformOrigin();
@@ -106,6 +107,7 @@ class YogaNode : public WrapperWidget {
   void ForgetMeasurable();
   bool IsHidden() const;  // It, or something around it, isn't displayed.
   bool IsAbsoluteRow() const;
+  bool IsLayoutRoot() const;  // The framework puts it where it stands.
   void ApplyLayout(Pass& pass);
   EdgeInsets InsetsOfContent() const;
   Size RoomOfChildren() const {
@@ -135,7 +137,6 @@ class YogaNode : public WrapperWidget {
   bool is_part_ = false;
   bool listener_option_ = false;
   bool is_swiper_item_ = false;
-  bool reports_layout_ = false;
 
   std::unique_ptr<Transform> transform_;
   std::unique_ptr<Intersection> intersection_;

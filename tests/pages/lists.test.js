@@ -11,6 +11,8 @@ test('a window', async () => {
 
 const GREEN = [0, 128, 0];
 const scrollTop = async (view) => (await once((answer) => view.getScrollPosition(answer))).scrollTop;
+// With the next layout, or as soon as it is mounted.
+const laidOut = (element) => once((answer) => element.getBoundingClientRect(answer));
 const rows = (parent, count) => Array.from({ length: count }, (_, i) =>
   el('view', `height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, parent));
 
@@ -60,6 +62,41 @@ test('far rows tell where they are', async () => {
   }
 });
 
+test('so do rows of lists in far rows', async () => {
+  const { root } = await page();
+  for (const kind of ['list', 'listview', 'gridview']) {
+    const { view, list } = scroller(kind, root), far = rows(list, 100)[80];
+    const inner = scroller(kind, far), item = rows(inner.list, 100)[70];
+    eq([kind, (await laidOut(item)).top], [kind, 80 * 50 + 70 * 50]);
+    inner.view.updateStyle('display:none');
+    eq([kind, (await laidOut(rows(inner.list, 1)[0])).height], [kind, 0]);
+    root.removeChild(view);
+  }
+});
+
+test('far rows follow what happens to them and their list', async () => {
+  const { root } = await page();
+  for (const scrollAnchoring of [true, false]) {
+    const { view, list } = scroller('list', root), row = rows(list, 100)[80];
+    view.setAttribute('scrollAnchoring', scrollAnchoring);
+    await frame();
+    view.scrollTo({ offset: 10 });
+    const size = async () => {
+      const { width, height } = await laidOut(row);
+      return [width, height];
+    };
+    eq(await size(), [300, 50]);
+    view.updateStyle('width:200px');
+    eq(await size(), [200, 50]);
+    row.updateStyle('height:80px');
+    eq(await size(), [200, 80]);
+    view.scrollIntoView(row);
+    await frame();
+    eq((await rect(row)).top, 0);
+    root.removeChild(view);
+  }
+});
+
 test('questions about a list that is hidden leave no trace in it', async () => {
   const { root } = await page();
   for (const kind of Object.keys(KINDS)) {
@@ -100,6 +137,25 @@ test('places are those in the content, however far that is moved', async () => {
   eq((await Promise.all(items.map(place))).map(({ offsetLeft }) => offsetLeft), [0, 200, 400]);
 });
 
+test('scripts hear where rows lie, and when they move', async () => {
+  const { ctx, root } = await page();
+  for (const kind of Object.keys(KINDS)) {
+    const { view, list } = scroller(kind, null), [first, , , row] = rows(list, 9), told = [];
+    row.updateStyle('margin:5px');
+    row.setLayoutCallback(({ x, y, width, height }) => told.push([x, y, width, height]));
+    root.appendChild(view);
+    await frame();
+    const { left, top } = await once((answer) => ctx.getComputedStyle(row, answer));
+    eq([kind, left, top], [kind, 5, 155]);
+    first.updateStyle('height:70px');
+    await frame();
+    view.scrollTo({ offset: 30 });
+    await frame();
+    eq([kind, told], [kind, [[5, 155, 290, 50], [5, 175, 290, 50]]]);
+    root.removeChild(view);
+  }
+});
+
 test('rows are placed by their style, as in a view', async () => {
   const { root } = await page();
   for (const kind of ['default', 'list', 'listview']) {
@@ -133,6 +189,18 @@ test('an absolute row is seen from the start, though it comes last', async () =>
   await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
 });
 
+test('a far row becomes absolute, and a row again', async () => {
+  const { root } = await page();
+  const { view, list } = scroller('list', root), row = rows(list, 200)[150];
+  await laidOut(row);
+  row.updateStyle('position:absolute;left:0;top:0;width:20px;background-color:green');
+  await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
+  row.updateStyle('position:relative');
+  await frame();
+  eq(px(10, 10), RED);
+  eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 10000);
+});
+
 test('absolute rows make a list no shorter', async () => {
   const { root } = await page();
   const { view, list } = scroller('list', root);
@@ -154,12 +222,53 @@ test('an absolute row lies in the view, wherever its list begins', async () => {
     rows(parent, 9);
     return badge(parent);
   });
-  await frame();
-  await rest();  // rows are mounted in idle time
-  eq((await Promise.all(badges.map(rect))).map(({ left, top }) => [left, top]), [[20, 190], [20, 390], [20, 590]]);
+  eq((await Promise.all(badges.map(laidOut))).map(({ left, top }) => [left, top]), [[20, 190], [20, 390], [20, 590]]);
   custom.setAttribute('reverse', true);
   await frame();
   eq((await rect(badges[2])).top, 590);
+});
+
+test('what follows a list stands behind its rows, whatever else lies in it', async () => {
+  const { root } = await page();
+  const view = el('scrollview', 'width:300px;height:200px', root, { scrollY: true, type: 'custom' });
+  const badge = (list) => el('view', 'position:absolute;top:150px;width:9px;height:90px', list);
+  badge(el('gridview', '', view, { crossAxisCount: 2, mainAxisGap: 30 }));
+  const list = el('listview', '', view), below = el('listview', '', view);
+  rows(list, 1);
+  badge(list);
+  eq((await laidOut(rows(below, 1)[0])).top, 50);
+  eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 240);
+});
+
+test('a view that scrolls both ways reaches to the end of its widest row', async () => {
+  const { root } = await page();
+  for (const kind of Object.keys(KINDS)) {
+    for (const style of ['position:absolute;left:400px;width:20px;height:9px', 'width:420px;height:9px']) {
+      const { view, list } = scroller(kind, root);
+      view.setAttribute('scrollX', true);
+      rows(list, 2);
+      await laidOut(el('view', style, list));
+      eq([kind, style, (await once((answer) => view.getScrollPosition(answer))).scrollWidth], [kind, style, 420]);
+      root.removeChild(view);
+    }
+  }
+});
+
+test('absolute boxes in the items of a builder lie in their item', async () => {
+  const { root } = await page();
+  for (const reverse of [false, true]) {
+    const view = el('scrollview', 'width:300px;height:200px', root, { scrollY: true, type: 'custom', reverse });
+    const list = el('gridbuilder', '', view, { childCount: 2, crossAxisCount: 2 });
+    const badges = [0, 1].map((index) => {
+      const item = el('gridbuilderitem', '', list, { index });
+      el('view', 'height:60px', item);
+      return el('view', 'position:absolute;right:5px;bottom:5px;width:10px;height:10px', item);
+    });
+    await frame();
+    const top = (reverse ? 140 : 0) + 45;
+    eq((await Promise.all(badges.map(rect))).map((box) => [box.left, box.top]), [[135, top], [285, top]]);
+    root.removeChild(view);
+  }
 });
 
 test('a grid has no gap where an absolute child stands', async () => {
