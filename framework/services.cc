@@ -35,9 +35,8 @@ void Snapshots::Take() {
       done(0, 0, {});
       continue;
     }
-    const vm::Value scene = Painter::MakeScene(
-        *object,
-        [object = object](ui::Ref<ui::SceneBuilder> builder) {
+    const vm::Value scene =
+        Painter::MakeScene(*object, [object = object](ui::Ref<ui::SceneBuilder> builder) {
           object->AddLayers(builder, engine::Rect::Largest());
         });
     vm::CallHandler(SceneToImage, vm::HandleOf(scene), width, height, format,

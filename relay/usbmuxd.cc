@@ -7,7 +7,6 @@
 #include <boost/asio/write.hpp>
 #include <cerrno>
 #include <cstring>
-#include <string_view>
 #include <system_error>
 
 namespace relay {

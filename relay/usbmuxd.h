@@ -23,8 +23,8 @@ struct DeviceEvent {
 // running, or has gone. It numbers the phones anew when it comes back.
 net::awaitable<void> WatchDevices(std::string service, std::function<void(DeviceEvent)> on_event);
 
-// Makes the socket a stream to a port on a phone. Throws when the phone refuses or doesn't answer in
-// time, or when the socket is closed meanwhile.
+// Makes the socket a stream to a port on a phone. Throws when the phone refuses or doesn't answer
+// in time, or when the socket is closed meanwhile.
 net::awaitable<void> ConnectToDevice(UsbmuxdSocket& socket, std::string service, uint32_t device_id,
                                      uint16_t port);
 

@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <map>
 #include <new>
 #include <optional>
 #include <string>
@@ -136,8 +135,8 @@ std::string Usage(std::string_view program) {
   return text;
 }
 
-// Opening the output empties it, so it must not be a file that is read, or would be but for the text
-// on the command line.
+// Opening the output empties it, so it must not be a file that is read, or would be but for the
+// text on the command line.
 bool IsAlsoInput(const Options& options) {
   std::vector<std::string> inputs;
   if (options.argument_file) inputs.push_back(*options.argument_file);

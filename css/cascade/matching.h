@@ -1,5 +1,6 @@
-// Which rules apply to an element, and which of their declarations win: for elements without siblings
-// and states. None of our programs calls this; the renderer matches for itself, in tarnwell/style.
+// Which rules apply to an element, and which of their declarations win: for elements without
+// siblings and states. None of our programs calls this; the renderer matches for itself, in
+// tarnwell/style.
 //
 //   MatchedRuleList matched = sheets.match(ancestors_and_element);
 //   float font_size = matched.get_current_font_size(parent_font_size, inline_style);

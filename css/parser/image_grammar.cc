@@ -1,7 +1,6 @@
 #include "css/parser/image_grammar.h"
 
 #include <algorithm>
-#include <array>
 #include <string_view>
 #include <utility>
 #include <vector>

@@ -25,9 +25,8 @@ PropertyTag property_with_stored_id(uint32_t stored_id) {
 Property::Property(const Property& other) : Property() {
   if (other.is(Unknown)) return;
   tag_ = other.tag_;
-  other.visit([&]<PropertyTag kTag>(As<kTag>, const auto& value) {
-    new (storage_) StoredOf<kTag>(value);
-  });
+  other.visit(
+      [&]<PropertyTag kTag>(As<kTag>, const auto& value) { new (storage_) StoredOf<kTag>(value); });
 }
 
 void* Property::choose(PropertyTag tag) {

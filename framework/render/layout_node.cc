@@ -1,9 +1,9 @@
 #include "framework/render/layout_node.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 #include "framework/box/decorated_box.h"
 #include "framework/pages/page_stack.h"

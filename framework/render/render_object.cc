@@ -1,7 +1,6 @@
 #include "framework/render/render_object.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "framework/render/layout_node.h"
 #include "framework/render/mapping.h"

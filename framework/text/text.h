@@ -69,8 +69,8 @@ class RenderText final : public RenderObject {
 
   const Peer peer_;
   const OnPeer mark_dirty_;
-  vm::Value paragraph_;  // null: to be built
-  float width_ = -1;     // at which it is laid out
+  vm::Value paragraph_;     // null: to be built
+  float width_ = -1;        // at which it is laid out
   bool has_boxes_ = false;  // in what the paragraph was built of
   std::vector<Box> boxes_;
   float boxes_width_ = -1;      // the room that they were measured for

@@ -1,7 +1,6 @@
 #include "framework/text/text_selection.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "framework/text/text.h"
 #include "framework/window.h"

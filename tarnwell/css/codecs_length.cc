@@ -1,6 +1,5 @@
 #include "tarnwell/css/codecs_length.h"
 
-#include <array>
 #include <cmath>
 #include <limits>
 #include <utility>

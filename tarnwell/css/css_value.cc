@@ -1,7 +1,6 @@
 #include "tarnwell/css/css_value.h"
 
 #include <algorithm>
-#include <unordered_map>
 
 namespace tarnwell {
 

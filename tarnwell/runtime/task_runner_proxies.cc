@@ -1,6 +1,5 @@
 #include "tarnwell/runtime/task_runner_proxies.h"
 
-#include <chrono>
 #include <utility>
 
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ext.h"

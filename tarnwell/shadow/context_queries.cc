@@ -36,10 +36,10 @@ void GetNodeFromPoint(ContextBinding& self, double x, double y, const ScriptFunc
 // The element keeps the callback, and not the page: one that never gets a layout goes with it.
 void GetComputedStyle(ContextBinding&, ShadowNode* node, const UnreadArgument& callback) {
   if (!node || callback.Kind() == ValueKind::kNull) return;
-  SerializeComputedStyleAsync(
-      *node, [callback = callback.KeepFor(*node)](PlainJSValue::Object style) {
-        callback->Call({std::move(style)});
-      });
+  SerializeComputedStyleAsync(*node,
+                              [callback = callback.KeepFor(*node)](PlainJSValue::Object style) {
+                                callback->Call({std::move(style)});
+                              });
 }
 
 void LoadFontFace(ContextBinding& self, const std::string& family, const std::string& source,

@@ -1,7 +1,6 @@
 #include "tarnwell/shadow/gesture_handler_binding.h"
 
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "tarnwell/shadow/shadow_node.h"

@@ -1,5 +1,4 @@
 #include <span>
-#include <vector>
 
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/shadow/shadow_tree.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <exception>
 #include <ranges>
-#include <unordered_set>
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/shadow/shadow_node.h"

@@ -1,7 +1,5 @@
 #include "tarnwell/widgets/draggable_sheet.h"
 
-#include <string>
-
 #include "tarnwell/base/logging.h"
 #include "tarnwell/runtime/worklet_events.h"
 

@@ -1,7 +1,6 @@
 #include "tarnwell/widgets/yoga_node.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <utility>
 

@@ -1,7 +1,6 @@
 #include "engine_changes/runtime/vm/object_leak_report.h"
 
 #include <algorithm>
-#include <deque>
 
 #include "engine/vm/api_call.h"
 #include "engine/vm/lib/map.h"

@@ -1,7 +1,5 @@
 #include "tarnwell/animation/worklet/animated_nodes.h"
 
-#include <utility>
-
 #include "tarnwell/css/css_parser.h"
 #include "tarnwell/css/css_property.h"
 #include "tarnwell/css/css_value.h"

@@ -1,5 +1,4 @@
 #include <optional>
-#include <string>
 
 #include "tarnwell/runtime/worklet_events.h"
 #include "tarnwell/shadow/components/element_event.h"

@@ -149,8 +149,7 @@ TEST(ShadowNodeTest, TellsTheCollectorOfItsMemoryUntilItGoes) {
       [](void* wrapper, int64_t change) {
         static_cast<Wrapper*>(wrapper)->external_memory += change;
       },
-      [](void*, const qp::BindingBase&) {},
-      [](void*, const qp::BindingBase&) {},
+      [](void*, const qp::BindingBase&) {}, [](void*, const qp::BindingBase&) {},
       [](void*, const qp::BindingBase* object) { delete object; },
       [](void* wrapper) { static_cast<Wrapper*>(wrapper)->released = true; }};
   auto fragment = base::MakeRefCounted<Fragment>();

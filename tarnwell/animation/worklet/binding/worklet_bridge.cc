@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <string>
-#include <tuple>
 #include <utility>
 
 #include "tarnwell/animation/worklet/binding/worklet_functions.h"

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <string>
 #include <tuple>
-#include <utility>
 
 #include "tarnwell/animation/worklet/animated_nodes.h"
 #include "tarnwell/animation/worklet/binding/worklet_functions.h"
