@@ -110,10 +110,10 @@ struct CSSStyleRule final : CSSRule {
   const base::RefPtr<const CSSStyleDeclaration> declaration;
 };
 
-struct CSSFontFaceRule final : CSSRule {
-  enum class Display : uint8_t { kAuto, kBlock, kSwap, kFallback, kOptional };
+enum class FontDisplay : uint8_t { kAuto, kBlock, kSwap, kFallback, kOptional };
 
-  CSSFontFaceRule(std::string family, std::vector<std::string> sources, Display display)
+struct CSSFontFaceRule final : CSSRule {
+  CSSFontFaceRule(std::string family, std::vector<std::string> sources, FontDisplay display)
       : CSSRule(Type::kFontFace),
         family(std::move(family)),
         sources(std::move(sources)),
@@ -121,7 +121,7 @@ struct CSSFontFaceRule final : CSSRule {
 
   const std::string family;
   const std::vector<std::string> sources;  // Urls.
-  const Display display;
+  const FontDisplay display;
 };
 
 struct CSSKeyframe {

@@ -149,8 +149,7 @@ base::RefPtr<const CSSRule> ConvertFontFace(const bo::FontFace& font_face) {
   }
   const auto display = font_face.font_display ? *font_face.font_display : bo::FontDisplay::Auto;
   return MakeRefCounted<CSSFontFaceRule>(family ? ToString(*family) : std::string(),
-                                         std::move(sources),
-                                         static_cast<CSSFontFaceRule::Display>(display));
+                                         std::move(sources), static_cast<FontDisplay>(display));
 }
 
 double GetOffset(const bo::KeyFrame& key) {

@@ -5,6 +5,7 @@
 #include "tarnwell/animation/worklet/keyboard_animation_controller.h"
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/base/logging.h"
+#include "tarnwell/css/stylesheet.h"
 #include "tarnwell/renderer/flutter_engine.h"
 #include "tarnwell/renderer/splash_cache.h"
 #include "tarnwell/runtime/runtime.h"
@@ -42,10 +43,17 @@ std::optional<PageAttachment> AttachmentOf(const PushedPage& page) {
                         .page = root};
 }
 
-// Milliseconds that a text waits for a font of this "font-display".
-int32_t FontTimeout(int display) {
-  if (display == 2) return 0;
-  return display == 3 || display == 4 ? 100 : 3000;
+// Milliseconds that a text waits for a font.
+int32_t FontTimeout(FontDisplay display) {
+  switch (display) {
+    case FontDisplay::kSwap:
+      return 0;
+    case FontDisplay::kFallback:
+    case FontDisplay::kOptional:
+      return 100;
+    default:
+      return 3000;
+  }
 }
 
 std::shared_ptr<const WorkletEnvironment> EnvironmentOf(const base::WeakPtr<Runtime>& runtime) {
@@ -211,7 +219,7 @@ void Window::UpdateRuntimeInfo(const RuntimeInfo& info) {
 }
 
 void Window::LoadFontFace(const std::string& family, const std::vector<std::string>& sources,
-                          int display, int32_t request) {
+                          FontDisplay display, int32_t request) {
   RunInIsolate([=](Window& window) {
     window.data_->slots.Call<Slot::kLoadFontFace>(family, sources, FontTimeout(display), request);
   });

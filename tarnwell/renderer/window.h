@@ -26,6 +26,7 @@ class Runtime;
 class WorkletEvents;
 class WidgetManager;
 class WorkletAnimationController;
+enum class FontDisplay : uint8_t;
 
 // The renderer's side of one window, and the only way into the framework. UI thread.
 class Window : public std::enable_shared_from_this<Window> {
@@ -63,8 +64,8 @@ class Window : public std::enable_shared_from_this<Window> {
   void OnKeyboardStatusChanged(int32_t status, double start_height, double end_height,
                                int32_t duration);
   void UpdateRuntimeInfo(const RuntimeInfo& info);
-  void LoadFontFace(const std::string& family, const std::vector<std::string>& sources, int display,
-                    int32_t request);
+  void LoadFontFace(const std::string& family, const std::vector<std::string>& sources,
+                    FontDisplay display, int32_t request);
 
   // --- Begin and end ---
 

@@ -53,9 +53,9 @@ namespace {
 base::RefPtr<Node> CreateElement(ContextBinding& self, const base::AtomString& first,
                                  const base::AtomString& second) {
   switch (self.framework_type) {
-    case 1:
+    case ContextBinding::kKindAndTag:
       return NodeFactory::Create(first, second, self.document().tree());
-    case 2:
+    case ContextBinding::kElementAndTag:
       return NodeFactory::CreateNamed(first, second, self.document().tree());
     default:
       return nullptr;

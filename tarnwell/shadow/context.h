@@ -37,7 +37,9 @@ class ContextBinding : public qp::BindingBase {
 
   // As "attach" got them.
   ScriptFunctionPtr root, host;
-  uint8_t framework_type = 1;  // How "createElement" reads its arguments.
+  // How "createElement" reads its arguments. Scripts know the numbers; by others it makes nothing.
+  enum FrameworkType : uint8_t { kKindAndTag = 1, kElementAndTag = 2 };
+  uint8_t framework_type = kKindAndTag;
 
  private:
   const Kind kind_;

@@ -1,7 +1,7 @@
 #include <string>
 #include <utility>
-#include <vector>
 
+#include "tarnwell/css/stylesheet.h"
 #include "tarnwell/runtime/runtime.h"
 #include "tarnwell/shadow/computed_style_map.h"
 #include "tarnwell/shadow/context.h"
@@ -10,10 +10,6 @@
 #include "tarnwell/widgets/widget.h"
 
 namespace tarnwell::binding {
-
-namespace {
-constexpr int32_t kPatienceWithFonts = 3000;  // Milliseconds.
-}
 
 void GetNodeFromPoint(ContextBinding& self, double x, double y, const ScriptFunctionPtr& callback) {
   if (!callback) return;
@@ -45,8 +41,7 @@ void GetComputedStyle(ContextBinding&, ShadowNode* node, const UnreadArgument& c
 void LoadFontFace(ContextBinding& self, const std::string& family, const std::string& source,
                   int32_t request) {
   self.window().RunInIsolate([family, source, request](Window& window) {
-    const std::vector<std::string> sources = {source};
-    window.data()->slots.Call<Slot::kLoadFontFace>(family, sources, kPatienceWithFonts, request);
+    window.LoadFontFace(family, {source}, FontDisplay::kAuto, request);
   });
 }
 

@@ -121,8 +121,7 @@ void WidgetSink::FontFaces(std::span<const base::RefPtr<const CSSFontFaceRule>> 
   surroundings_->window.RunInIsolate(
       [font_faces = std::vector(font_faces.begin(), font_faces.end())](Window& window) {
         for (const auto& font_face : font_faces) {
-          window.LoadFontFace(font_face->family, font_face->sources,
-                              static_cast<int>(font_face->display), -1);
+          window.LoadFontFace(font_face->family, font_face->sources, font_face->display, -1);
         }
       });
 }

@@ -96,7 +96,7 @@ TEST(CSSParserTest, StyleSheet) {
   EXPECT_EQ(font_face.GetType(), CSSRule::Type::kFontFace);
   EXPECT_EQ(font_face.family, "Ä");
   EXPECT_EQ(font_face.sources, (std::vector<std::string>{"a.ttf", "b.ttf"}));
-  EXPECT_EQ(font_face.display, CSSFontFaceRule::Display::kSwap);
+  EXPECT_EQ(font_face.display, FontDisplay::kSwap);
 
   auto& keyframes = static_cast<const CSSKeyframesRule&>(*sheet->rules[5]);
   EXPECT_EQ(keyframes.GetType(), CSSRule::Type::kKeyframes);
