@@ -14,7 +14,7 @@ RenderObject::RenderObject(LayoutRole role) : window_(Window::Current()), role_(
 
 void VisiblePart::PutInFirstView(RenderObject& row, double box_length) const {
   row.PutAt(PlaceOf(content_start, length, box_length, content_side));
-  if (!reach) return;
+  if (!reach || row.IsGone()) return;
   const double start = horizontal ? row.place().x : row.place().y;
   const double end = start + (horizontal ? row.size().width : row.size().height);
   const double in_box = reversed ? box_length - start : end;
@@ -22,7 +22,7 @@ void VisiblePart::PutInFirstView(RenderObject& row, double box_length) const {
 }
 
 void VisiblePart::HoldAcross(const RenderObject& row) const {
-  if (!reach) return;
+  if (!reach || row.IsGone()) return;
   const double end =
       horizontal ? row.place().y + row.size().height : row.place().x + row.size().width;
   reach->across = std::max(reach->across, static_cast<float>(end - content_side));

@@ -8,14 +8,9 @@ namespace framework {
 
 void Rows::Rearrange(const std::vector<size_t>& before) {
   std::vector<Row> rows(before.size(), {.length = average_});
-  // Behind the first change cards choose their columns anew, or columns that have lost most of
-  // theirs would stay empty.
-  bool is_as_before = true;
   for (size_t i = 0; i < before.size(); ++i) {
-    is_as_before &= before[i] == i;
-    if (before[i] == kNew) continue;
-    rows[i] = rows_[before[i]];
-    rows[i].keeps_column &= is_as_before;
+    if (before[i] != i) first_changed_ = std::min(first_changed_, i);
+    if (before[i] != kNew) rows[i] = rows_[before[i]];
   }
   rows_ = std::move(rows);
   Count();
@@ -43,7 +38,10 @@ void Rows::SetLength(size_t row, float length) {
 void Rows::SetApart(size_t row, bool is_apart) {
   Row& changed = rows_[row];
   if (changed.is_apart == is_apart) return;
-  if (changed.is_measured && !changed.is_apart) sum_ -= changed.length, --measured_;
+  if (changed.is_measured) {
+    if (!changed.is_apart) sum_ -= changed.length, --measured_;
+    first_changed_ = std::min(first_changed_, row);
+  }
   changed.is_apart = is_apart;
   changed.is_measured = false;
   changed.length = average_;
@@ -97,7 +95,7 @@ double Rows::Place(const Arrangement& arrangement) {
   size_t cell = 0;
   for (size_t i = placed_; i < rows_.size(); ++i) {
     Row& row = rows_[i];
-    row.keeps_column &= !is_new;
+    row.keeps_column &= !is_new && i < first_changed_;
     if (row.is_apart) {
       row.start = *std::ranges::max_element(ends);
       continue;
@@ -114,6 +112,7 @@ double Rows::Place(const Arrangement& arrangement) {
     row.start = ends[column];
     ends[column] += row.length + arrangement.gap;
   }
+  first_changed_ = kNone;
   placed_ = rows_.empty() ? 0 : rows_.size() - 1;
   // Without a row in the flow there is no last gap.
   return std::max(0.0, *std::ranges::max_element(ends) - arrangement.gap);

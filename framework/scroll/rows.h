@@ -27,7 +27,8 @@ class Rows {
 
   bool IsMeasured(size_t row) const { return rows_[row].is_measured; }
   void Measure(size_t row, float length);
-  // An absolute one takes no place among the others. Who changes that has to be measured again.
+  // One that is absolute or hidden takes no place among the others. Who changes that has to be
+  // measured again.
   void SetApart(size_t row, bool is_apart);
   float LengthOf(size_t row) const { return rows_[row].length; }
 
@@ -56,12 +57,16 @@ class Rows {
     bool is_apart = false;
   };
 
-  void Count();
+  static constexpr size_t kNone = -1;
 
+  void Count();
   void SetLength(size_t row, float length);
 
   std::vector<Row> rows_;
   size_t placed_ = 0;  // Those before this one, and itself, begin where they belong.
+  // Behind it cards choose their columns anew, or columns that have lost most of theirs would stay
+  // empty.
+  size_t first_changed_ = kNone;
   size_t measured_ = 0;
   double sum_ = 0;      // of their lengths
   float average_ = 50;  // as of the last estimate

@@ -90,7 +90,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     const float needed = row->LayoutPart(own);
     if (IsApart(*row) && std::ranges::find(apart_, i) == apart_.end()) apart_.push_back(i);
     const float now = fixed_length() >= 0 ? fixed_length() : needed;
-    rows_.SetApart(i, row->StandsApart());
+    rows_.SetApart(i, row->StandsApart() || row->IsGone());
     has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
     rows_.Measure(i, now);
   };
@@ -170,7 +170,9 @@ void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects)
   for (size_t i = 0; i < objects_.size(); ++i) {
     if (!objects_[i]) continue;
     if (IsApart(*objects_[i])) apart_.push_back(i);
-    rows.SetApart(i, objects_[i]->StandsApart());
+    // Who has never been laid out counts as gone, and who is hidden stays as it was measured.
+    const bool stands_apart = objects_[i]->StandsApart();
+    if (stands_apart || !objects_[i]->IsGone()) rows.SetApart(i, stands_apart);
   }
 }
 

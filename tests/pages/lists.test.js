@@ -232,12 +232,16 @@ test('what follows a list stands behind its rows, whatever else lies in it', asy
   const { root } = await page();
   const view = el('scrollview', 'width:300px;height:200px', root, { scrollY: true, type: 'custom' });
   const badge = (list) => el('view', 'position:absolute;top:150px;width:9px;height:90px', list);
-  badge(el('gridview', '', view, { crossAxisCount: 2, mainAxisGap: 30 }));
+  const grid = el('gridview', '', view, { crossAxisCount: 2, mainAxisGap: 30 });
   const list = el('listview', '', view), below = el('listview', '', view);
   rows(list, 1);
-  badge(list);
+  const badges = [grid, list].map(badge);
   eq((await laidOut(rows(below, 1)[0])).top, 50);
-  eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 240);
+  const height = async () => (await once((answer) => view.getScrollPosition(answer))).scrollHeight;
+  eq(await height(), 240);
+  for (const each of badges) each.updateStyle('display:none');
+  await frame();
+  eq(await height(), 200);
 });
 
 test('a view that scrolls both ways reaches to the end of its widest row', async () => {
@@ -271,12 +275,14 @@ test('absolute boxes in the items of a builder lie in their item', async () => {
   }
 });
 
-test('a grid has no gap where an absolute child stands', async () => {
+test('a grid has no gap where a child is absolute or hidden', async () => {
   const { root } = await page();
   const view = el('scrollview', 'width:300px;height:200px', root, { scrollY: true, type: 'custom' });
   const grid = el('gridview', '', view, { crossAxisCount: 2, mainAxisGap: 10 });
   const cells = rows(grid, 3);
-  grid.insertBefore(el('view', 'position:absolute;width:9px;height:9px', null), cells[1]);
+  for (const style of ['position:absolute', 'display:none']) {
+    grid.insertBefore(el('view', `width:9px;height:9px;${style}`, null), cells[1]);
+  }
   await frame();
   eq((await Promise.all(cells.map(rect))).map(({ left, top }) => [left, top]), [[0, 0], [150, 0], [0, 60]]);
 });
@@ -302,9 +308,11 @@ test('cards of a masonry spread over its columns, however they came', async () =
   const [, other] = masonry(), all = Array.from({ length: 12 }, () => card(other));
   await frame();
   const [kept, gone] = [0, 1].map((rest) => all.filter((_, i) => (i % 3 > 0) === (rest > 0)));
-  for (const each of gone) other.removeChild(each);
-  await frame();
-  eq(await columns(kept), [0, 1, 2, 0]);
+  for (const hide of [(each) => each.updateStyle('display:none'), (each) => other.removeChild(each)]) {
+    for (const each of gone) hide(each);
+    await frame();
+    eq(await columns(kept), [0, 1, 2, 0]);
+  }
 });
 
 test('the end of a list below an edge can be reached', async () => {
