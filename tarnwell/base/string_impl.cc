@@ -77,7 +77,7 @@ bool Equal(const StringImpl* a, const StringImpl* b) {
 }
 
 DecodedUtf8::DecodedUtf8(std::string_view text) : narrow_(text) {
-  if (std::ranges::all_of(text, [](char c) { return static_cast<uint8_t>(c) < 0x80; })) return;
+  if (IsAscii(text)) return;
 
   wide_.reserve(text.size());
   for (size_t i = 0; i < text.size();) {

@@ -19,6 +19,13 @@ namespace tarnwell::base {
 // Stands in the place of what is malformed.
 inline constexpr char32_t kReplacement = 0xFFFD;
 
+// Such a text is the same in every encoding. All bytes are read at once, not one after the other.
+inline bool IsAscii(std::string_view text) {
+  uint8_t all = 0;
+  for (const char byte : text) all |= static_cast<uint8_t>(byte);
+  return all < 0x80;
+}
+
 constexpr bool IsHalfOfPair(char32_t unit) { return unit >= 0xD800 && unit < 0xE000; }
 
 // Nothing for malformed bytes; `i` then passes as many as one replacement stands for.

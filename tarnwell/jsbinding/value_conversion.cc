@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "tarnwell/base/buffer_wrap.h"
+#include "tarnwell/base/utf8.h"
 
 namespace tarnwell::qp {
 
@@ -158,7 +159,13 @@ v8::Local<v8::Value> ToV8(IsolateData& data, const PlainJSValue& value) {
 }
 
 std::string ToUtf8(v8::Isolate* isolate, v8::Local<v8::String> text) {
-  std::string result(text->Utf8Length(isolate), '\0');
+  std::string result(text->Length(), '\0');
+  if (text->IsOneByte()) {  // Most are ASCII, and those are copied as they stand.
+    text->WriteOneByte(isolate, reinterpret_cast<uint8_t*>(result.data()), 0, text->Length(),
+                       v8::String::NO_NULL_TERMINATION);
+    if (base::IsAscii(result)) return result;
+  }
+  result.resize(text->Utf8Length(isolate));
   text->WriteUtf8(isolate, result.data(), static_cast<int>(result.size()), nullptr,
                   v8::String::NO_NULL_TERMINATION | v8::String::REPLACE_INVALID_UTF8);
   return result;

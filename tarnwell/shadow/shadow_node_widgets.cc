@@ -109,15 +109,15 @@ WidgetMaker ShadowNode::Inflate() {
   inflated_in_text_ = IsInText();
   InflatedNodes().emplace(view_tag_, this);
 
-  WidgetSteps steps;
-  if (WidgetMaker maker = CreateConcreteWidget()) steps.push_back(std::move(maker));
+  WidgetMaker own_widget = CreateConcreteWidget();
+  WidgetSteps steps;  // Behind that one; most elements have none.
   AddMarks(steps);
   if (gestures_) gestures_->AddStep(steps);
   if (semantics_) semantics_->AddStep(steps);
   if (geometry_) geometry_->AddStep(steps);
 
-  if (steps.empty()) return nullptr;
-  if (steps.size() == 1) return std::move(steps.front());
+  if (steps.empty()) return own_widget;
+  if (own_widget) steps.insert(steps.begin(), std::move(own_widget));
   return [steps = std::move(steps)](WidgetManager& chain) {
     for (const auto& step : steps) step(chain);
   };
