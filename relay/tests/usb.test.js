@@ -84,6 +84,18 @@ describe('a phone on USB', { concurrency: true, timeout: 120_000 }, () => {
     await silent.closed;
   });
 
+  it('gives way to another one, even if it answers in the same moment', async (t) => {
+    const { connectTo, relay, requests, watch } = await watching(t);
+    watch.attach(5);
+    const request = await requests.next();
+    process.kill(relay.pid, 'SIGSTOP');
+    watch.attach(6);
+    request.answer(0);
+    process.kill(relay.pid, 'SIGCONT');
+    assert.equal((await requests.next()).text, connectTo(6));
+    assert.deepEqual(relay.log.items.filter((line) => line.includes('disconnected')), []);
+  });
+
   it('has its turn when the session before it ends', async (t) => {
     const { connectTo, requests, watch } = await watching(t);
     watch.attach(1);
