@@ -55,12 +55,14 @@ class Silence final : public ScriptFunction {
 template <auto member>
 void ListenFromTheStart(decltype(internal::ClassOf(member))& node, std::string_view event,
                         ScriptFunctionPtr function) {
-  if (function && !(node.*member) && node.IsInflated()) {
-    css::TellDeveloper(
-        css::DeveloperLogLevel::kWarning,
-        std::string(event) + " counts only if it is registered before the element is shown");
+  if (node.IsInflated()) {
+    if (function && !(node.*member)) {
+      css::TellDeveloper(
+          css::DeveloperLogLevel::kWarning,
+          std::string(event) + " counts only if it is registered before the element is shown");
+    }
+    if (!function && node.*member) function = base::MakeRefCounted<internal::Silence>();
   }
-  if (!function && node.*member) function = base::MakeRefCounted<internal::Silence>();
   node.*member = std::move(function);
 }
 
