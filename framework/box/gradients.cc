@@ -4,7 +4,6 @@
 #include <cmath>
 #include <numbers>
 
-#include "engine/ui/include/ui_library.h"
 #include "framework/box/box_shape.h"
 #include "framework/render/painter.h"
 #include "framework/window.h"

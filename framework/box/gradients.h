@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "engine/ui/include/ui_library.h"
 #include "framework/slots.h"
 
 namespace framework {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/ui/include/ui_library.h"
 #include "framework/slots.h"
 #include "tarnwell/base/transformation_matrix.h"
 
