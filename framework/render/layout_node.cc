@@ -108,8 +108,8 @@ RenderLayoutNode::RenderLayoutNode(Peer peer, const LayoutNodeState& state, Rend
       pointer_events_(state.pointer_events),
       will_change_(state.will_change),
       is_part_(state.is_part),
-      listener_option_(state.listener_option),
-      stands_apart_(state.layout && state.layout->is_absolute_row) {
+      listener_option_(state.listener_option) {
+  if (layout_) ReadWhetherItTakesPlace();
   is_visible_ = state.visible;
   if (state.intersection.has_listener) {
     observation_ = std::make_unique<Observation>(state.intersection);
@@ -163,7 +163,7 @@ void RenderLayoutNode::ReadBoxes() {
 }
 
 void RenderLayoutNode::ReadSize() {
-  stands_apart_ = layout_->is_absolute_row;
+  ReadWhetherItTakesPlace();
   const bool is_gone = layout_->display_none != 0 || layout_->width < 0;
   if (std::exchange(is_gone_, is_gone) != is_gone) MarkContentChanged();
   if (is_gone_) return;
@@ -180,8 +180,13 @@ void RenderLayoutNode::ReadSize() {
 
 void RenderLayoutNode::DescendantLayoutChanged() { layout_changed_ = true; }
 
-void RenderLayoutNode::StyleChanged() {
+void RenderLayoutNode::ReadWhetherItTakesPlace() {
   stands_apart_ = layout_->is_absolute_row;
+  is_hidden_ = layout_->display_none != 0;
+}
+
+void RenderLayoutNode::StyleChanged() {
+  ReadWhetherItTakesPlace();
   MarkNeedsLayout();
 }
 

@@ -61,6 +61,7 @@ class RenderLayoutNode : public RenderObject {
   float LayoutPart(const VisiblePart& part) override;
   void PutAt(Point start) override;
   bool StandsApart() const override { return stands_apart_; }
+  bool TakesPlace() const override { return !stands_apart_ && !is_hidden_; }
 
   bool IsGone() const override { return is_gone_; }
   void Attached() override;
@@ -90,6 +91,7 @@ class RenderLayoutNode : public RenderObject {
   // Takes over the boxes that the last pass has changed.
   void ReadBoxes();
   void ReadSize();
+  void ReadWhetherItTakesPlace();
   bool Covers(Point point) const;
   TransformationMatrix MatrixAroundOrigin() const;
   Point PlaceInParent() const;
@@ -106,7 +108,8 @@ class RenderLayoutNode : public RenderObject {
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
   tarnwell::EdgeInsets insets_;  // that the content has been laid out with
-  bool stands_apart_;            // kept, for lists ask until they hear that the element has gone
+  // Kept, for lists ask until they hear that the element has gone.
+  bool stands_apart_ = false, is_hidden_ = false;
   bool was_read_ = false;
   bool has_to_report_ = false;
   bool is_gone_ = true;  // not displayed, or never laid out

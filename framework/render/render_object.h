@@ -154,6 +154,8 @@ class RenderObject : public vm::NativeObject {
 
   // An absolute row of a scroll view: it takes no room among the others, and stays when they move.
   virtual bool StandsApart() const { return false; }
+  // Nor does a row that is hidden, also where it has never been laid out.
+  virtual bool TakesPlace() const { return true; }
 
   // Neither painted nor touched, with all that is in it.
   virtual bool IsGone() const { return false; }

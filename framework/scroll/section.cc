@@ -90,7 +90,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     const float needed = row->LayoutPart(own);
     if (IsApart(*row) && std::ranges::find(apart_, i) == apart_.end()) apart_.push_back(i);
     const float now = fixed_length() >= 0 ? fixed_length() : needed;
-    rows_.SetApart(i, row->StandsApart() || row->IsGone());
+    rows_.SetApart(i, !row->TakesPlace());
     has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
     rows_.Measure(i, now);
   };
@@ -165,14 +165,12 @@ std::vector<size_t> RenderSection::TakeAskedFor() {
 
 void RenderSection::Follow(Rows& rows, std::vector<const RenderObject*> objects) {
   if (objects != objects_ || rows.size() != objects.size()) Rearrange(rows, std::move(objects));
-  // Who lies far away may have become absolute meanwhile, or cease to be it.
+  // Who lies far away may have become absolute or hidden meanwhile, or cease to be it.
   apart_.clear();
   for (size_t i = 0; i < objects_.size(); ++i) {
     if (!objects_[i]) continue;
     if (IsApart(*objects_[i])) apart_.push_back(i);
-    // Who has never been laid out counts as gone, and who is hidden stays as it was measured.
-    const bool stands_apart = objects_[i]->StandsApart();
-    if (stands_apart || !objects_[i]->IsGone()) rows.SetApart(i, stands_apart);
+    rows.SetApart(i, !objects_[i]->TakesPlace());
   }
 }
 

@@ -11,9 +11,8 @@ namespace {
 
 constexpr int kMountedInOneIdleCall = 30;
 
-bool IsAbsoluteRow(const Widget& child) {
-  return child.type() == WidgetType::kYogaNode &&
-         static_cast<const YogaNode&>(child).layout().is_absolute_row;
+bool TakesPlace(const Widget& child) {
+  return child.type() != WidgetType::kYogaNode || static_cast<const YogaNode&>(child).TakesPlace();
 }
 
 }  // namespace
@@ -137,8 +136,8 @@ bool LazyMountableContainerWidget::MountInIdleTime(base::TimePoint deadline) {
       }
       MountChild(*child, index);
       ++mounted;
-      // It may be seen already, though it stands behind many others.
-      if (IsAbsoluteRow(*child)) ForceUpdateLazyMountContainer();
+      // The list has kept a place for it. If it is absolute, it may be seen already.
+      if (!TakesPlace(*child)) ForceUpdateLazyMountContainer();
     }
     for (const base::Closure& callback : std::exchange(waiting_callbacks_, {})) callback();
   });

@@ -85,7 +85,9 @@ void YogaNode::WillUnmount() {
 
 void YogaNode::SetDisplay(const ComputedStyle& style) {
   const KeywordByte display = style.non_inherited().display;
+  const bool took_place = TakesPlace();
   layout_.display_none = display == bo::Display::None;
+  if (took_place != TakesPlace()) TellListOfPlace();
   // Words have a box of their own in that of their element: it goes into the line with it.
   const auto* words = chain()->GetAs<YogaNode>(WidgetIdentifier::kInnerLayoutNode);
   if (!words) return;
@@ -123,12 +125,17 @@ void YogaNode::SetAspectRatio(const ComputedStyle& style) {
   }
 }
 
-// A list looks at rows that are far away only when it is told.
 void YogaNode::SetPosition(const ComputedStyle& /*style*/) {
-  const bool was_absolute_row = std::exchange(layout_.is_absolute_row, IsAbsoluteRow());
-  if (was_absolute_row == layout_.is_absolute_row || !IsMounted()) return;
-  auto* list = dynamic_cast<LazyMountableContainerWidget*>(parent());
-  if (list && list->IsMounted()) list->ForceUpdateLazyMountContainer();
+  const bool took_place = TakesPlace();
+  layout_.is_absolute_row = IsAbsoluteRow();
+  if (took_place != TakesPlace()) TellListOfPlace();
+}
+
+// A list looks at rows that are far away only when it is told.
+void YogaNode::TellListOfPlace() const {
+  if (!IsMounted() || !parent() || !parent()->MountsChildrenLater() || !parent()->IsMounted())
+    return;
+  static_cast<LazyMountableContainerWidget*>(parent())->ForceUpdateLazyMountContainer();
 }
 
 void YogaNode::SetZIndex(const ComputedStyle& style) {

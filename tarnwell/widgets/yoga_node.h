@@ -29,6 +29,8 @@ class YogaNode : public WrapperWidget {
 
   NodePtr bo_node() const { return bo_node_; }
   const LayoutRecord& layout() const { return layout_; }
+  // Whether the rows around it make room for it, if it is one.
+  bool TakesPlace() const { return !layout_.is_absolute_row && layout_.display_none == 0; }
   Rect box() const { return {layout_.left, layout_.top, layout_.width, layout_.height}; }
 
   // --- Style ---
@@ -107,6 +109,7 @@ class YogaNode : public WrapperWidget {
   void ForgetMeasurable();
   bool IsHidden() const;  // It, or something around it, isn't displayed.
   bool IsAbsoluteRow() const;
+  void TellListOfPlace() const;
   bool IsLayoutRoot() const;  // The framework puts it where it stands.
   void ApplyLayout(Pass& pass);
   EdgeInsets InsetsOfContent() const;

@@ -285,6 +285,9 @@ test('a grid has no gap where a child is absolute or hidden', async () => {
   }
   await frame();
   eq((await Promise.all(cells.map(rect))).map(({ left, top }) => [left, top]), [[0, 0], [150, 0], [0, 60]]);
+  const far = rows(grid, 200);
+  far[100].updateStyle('display:none');
+  eq((await laidOut(far[101])).left, 150);
 });
 
 test('cards of a masonry spread over its columns, however they came', async () => {
