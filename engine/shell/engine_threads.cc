@@ -10,6 +10,7 @@ std::unique_ptr<EngineThreads> EngineThreads::instance_;
 EngineThreads::EngineThreads() {
   base::UseLargePages(4);
   ui_.GetRunner()->PostTask([] { base::UseLargePages(8); });
+  raster_.GetRunner()->PostTask([] { base::UseLargePages(1); });  // For frames.
   for (const base::Thread& worker : workers_) {
     worker.GetRunner()->PostTask([] { base::UseLargePages(1); });
   }

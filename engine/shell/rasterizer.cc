@@ -31,19 +31,21 @@ void Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing) {
   if (last_frame_) ReportPixels(*last_frame_, changed);
 }
 
-// Only what has changed is drawn, over the last frame.
+// Only what has changed is drawn, over the last frame. Also if that is everything: fresh memory
+// costs more than drawing.
 std::vector<IRect> Rasterizer::DrawChanges(const LayerTree& tree) {
   if (!tree.root()) return {};
   const IRect all{0, 0, tree.width(), tree.height()};
   std::vector<IRect> parts{all};
   // Somebody may still look at the last frame.
-  if (last_tree_ && last_frame_.use_count() == 1) parts = ChangedParts(*last_tree_, tree);
-  last_tree_ = nullptr;
-  if (parts == std::vector{all}) {
+  const bool draws_over = last_frame_ && last_frame_.use_count() == 1 &&
+                          last_frame_->width() == all.right && last_frame_->height() == all.bottom;
+  if (!draws_over) {
     auto frame = DrawToBitmap(*tree.Flatten(all.ToRect(), &textures_), all.right, all.bottom);
     if (!frame) return {};
     last_frame_ = std::move(frame);
   } else {
+    if (last_tree_) parts = ChangedParts(*last_tree_, tree);
     const PixelView pixels = PixelView::Of(*last_frame_);
     for (const IRect& part : parts) {
       for (int y = part.top; y < part.bottom; ++y) {
