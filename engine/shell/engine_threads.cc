@@ -14,6 +14,8 @@ EngineThreads::EngineThreads() {
   for (const base::Thread& worker : workers_) {
     worker.GetRunner()->PostTask([] { base::UseLargePages(1); });
   }
+  // The first text would wait for the list of installed fonts, which takes some milliseconds.
+  workers_[0].GetRunner()->PostTask([fonts = fonts_] { fonts->Resolve({}); });
 }
 
 EngineThreads& EngineThreads::Get() {
