@@ -256,6 +256,7 @@ void RenderText::Prepare(float width) {
   if (width_ == width) return;
   ui::Paragraph_layout(paragraph(), width);
   width_ = width;
+  lines_ = {ui::Paragraph_longestLine(paragraph()), ui::Paragraph_height(paragraph())};
 }
 
 // ---- Layout ---------------------------------------------------------------------------------
@@ -268,10 +269,10 @@ Size RenderText::Measure(Size min, Size max) {
   const auto whole = [](double length) { return static_cast<float>(std::ceil(length)); };
   // Words that need several lines take all the room that there is, as in browsers.
   const double room = std::min<double>(ui::Paragraph_maxIntrinsicWidth(paragraph()), max.width);
-  const float width = whole(std::max(ui::Paragraph_longestLine(paragraph()), room));
+  const float width = whole(std::max(lines_.width, room));
   constexpr double kRounding = 0.01;  // Line heights come as multiples of the font size.
   return {min.width == max.width ? max.width : std::max(min.width, width),
-          std::max(min.height, whole(ui::Paragraph_height(paragraph()) - kRounding))};
+          std::max(min.height, whole(lines_.height - kRounding))};
 }
 
 float RenderText::Baseline(Size size) {
@@ -305,9 +306,7 @@ void RenderText::PlaceBoxes() {
 // sides, for they may be centred.
 engine::Rect RenderText::FindReach() {
   Prepare(size().width);
-  const HandleScope scope;
-  const auto width = static_cast<float>(ui::Paragraph_longestLine(paragraph()));
-  const auto height = static_cast<float>(ui::Paragraph_height(paragraph()));
+  const auto width = static_cast<float>(lines_.width), height = static_cast<float>(lines_.height);
   float beyond = 0;
   for (const Words& words : words_) {
     beyond = std::max(beyond, 2 * words.span->style.font_size);
@@ -343,7 +342,7 @@ void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
   ui::Canvas_clipRect(canvas, {0, 0, size().width, size().height}, kIntersect, true);
   const bool fades = props.overflow == TextOverflow::kFade &&
                      (ui::Paragraph_didExceedMaxLines(paragraph()) ||
-                      ui::Paragraph_longestLine(paragraph()) > size().width + 0.5);
+                      lines_.width > size().width + 0.5);
   if (fades) ui::Canvas_saveLayerWithoutBounds(canvas, ui::Paint());
   paint();
   if (fades) {

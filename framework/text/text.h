@@ -71,6 +71,9 @@ class RenderText final : public RenderObject {
   const OnPeer mark_dirty_;
   vm::Value paragraph_;     // null: to be built
   float width_ = -1;        // at which it is laid out
+  struct {
+    double width = 0, height = 0;
+  } lines_;  // the room that they take there
   bool has_boxes_ = false;  // in what the paragraph was built of
   std::vector<Box> boxes_;
   float boxes_width_ = -1;      // the room that they were measured for
