@@ -63,6 +63,9 @@ void LazyMountableContainerWidget::TellChildren() {
   intptr_t index = 0;
   for (Widget* child = first_child(); child; child = child->next_sibling(), ++index) {
     const bool is_mounted = child->IsMounted();
+    if (is_mounted && child->told_in != this && child->type() == WidgetType::kYogaNode) {
+      static_cast<YogaNode*>(child)->BecameRow();
+    }
     const void* element = is_mounted ? static_cast<const void*>(child->persistent_handle())
                                      : static_cast<const void*>(Dart_Null_DL());
     if (index < length) {

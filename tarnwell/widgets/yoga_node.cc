@@ -131,6 +131,11 @@ void YogaNode::SetPosition(const ComputedStyle& /*style*/) {
   if (took_place != TakesPlace()) TellListOfPlace();
 }
 
+void YogaNode::BecameRow() {
+  layout_.is_absolute_row = IsAbsoluteRow();
+  NotifyNeedsLayout();
+}
+
 // A list looks at rows that are far away only when it is told.
 void YogaNode::TellListOfPlace() const {
   if (!IsMounted() || !parent() || !parent()->MountsChildrenLater() || !parent()->IsMounted())

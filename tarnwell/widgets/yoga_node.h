@@ -47,6 +47,8 @@ class YogaNode : public WrapperWidget {
   void SetWillChange(const ComputedStyle& style);
   void SetPointerEvents();
   void NotifyNeedsLayout() const;
+  // It has come from elsewhere, and may lie too far away to be laid out.
+  void BecameRow();
 
   // --- What elements ask for ---
 

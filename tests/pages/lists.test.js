@@ -199,6 +199,12 @@ test('a far row becomes absolute, and a row again', async () => {
   await frame();
   eq(px(10, 10), RED);
   eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 10000);
+  // One that was absolute before it came there.
+  const badge = el('view', 'position:absolute;left:0;top:0;width:20px;height:20px;background-color:green', el('view', '', root));
+  await frame();
+  list.insertBefore(badge, row);
+  await frame();
+  eq(px(10, 10), GREEN);
 });
 
 test('absolute rows make a list no shorter', async () => {
