@@ -1,5 +1,7 @@
 #include "framework/scroll/scroll_content.h"
 
+#include "framework/scroll/scroll_view.h"
+
 namespace framework {
 
 void ScrollContent::Stop() {
@@ -19,6 +21,8 @@ Point ScrollContent::PlaceOf(const RenderObject& object) const {
   Point place;
   for (const RenderObject* part = &object; part && part != &view; part = part->parent()) {
     place = {place.x + part->place().x, place.y + part->place().y};
+    const auto* inner = part == &object ? nullptr : dynamic_cast<const RenderScrollView*>(part);
+    if (inner) place = {place.x - inner->WindowStart().x, place.y - inner->WindowStart().y};
   }
   return place;
 }

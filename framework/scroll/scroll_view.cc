@@ -241,7 +241,6 @@ Children RenderScrollView::FromBackToFront() const {
   return rows;
 }
 
-// Where the window begins in the content.
 Point RenderScrollView::WindowStart() const {
   if (!props_.reverse) return shown_;
   return content_.IsHorizontal() ? Point{content_.size.width - size().width - shown_.x, shown_.y}

@@ -60,6 +60,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
 
   // --- Attributes and methods ---
 
+  // Where the window begins in the content.
+  Point WindowStart() const;
   void SetScrollX(bool scrolls);
   void SetScrollY(bool scrolls);
   void SetEnabled(bool enabled) { props_.scroll_enabled = enabled; }
@@ -98,7 +100,6 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void RefresherChanged();
 
  private:
-  Point WindowStart() const;
   double MinDrag() const;
   bool IsAlong(const Drag& drag) const;
   double Adjusted(double speed) const;

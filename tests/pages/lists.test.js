@@ -74,6 +74,18 @@ test('so do rows of lists in far rows', async () => {
   }
 });
 
+test('a view goes to where one sees a row of a list in it', async () => {
+  const { root } = await page();
+  const { view, list } = scroller('list', root), far = rows(list, 100)[80];
+  const inner = scroller('list', far), item = rows(inner.list, 100)[12];
+  await laidOut(item);
+  inner.view.scrollTo({ offset: 500 });
+  await frame();
+  view.scrollIntoView(item);
+  await frame();
+  eq([await scrollTop(view), (await rect(item)).top], [80 * 50 + 100, 0]);
+});
+
 test('far rows follow what happens to them and their list', async () => {
   const { root } = await page();
   for (const scrollAnchoring of [true, false]) {
