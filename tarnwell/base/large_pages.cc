@@ -11,16 +11,24 @@
 namespace tarnwell::base {
 namespace {
 
-constexpr size_t kLargePage = 2 << 20;
+constexpr uintptr_t kLargePage = 2 << 20;
 // Larger ones never come from the memory of a thread.
 constexpr size_t kBlock = 30 << 20;
+// For what the library writes in front of a free block.
+constexpr size_t kHead = 4096;
 
-// The first bytes of each block stay taken: free blocks that touch each other would become one, and
-// be given back.
-struct Remainder {
-  Remainder* next;
+// The beginning of each block stays taken, up to the first large page. Otherwise the library would
+// fill that part first, in small pages, and would join the free blocks and give them back. It costs
+// no memory, for nobody writes there.
+struct Beginning {
+  Beginning* next;
 };
-std::atomic<Remainder*> remainders;
+std::atomic<Beginning*> beginnings;
+
+uintptr_t FirstLargePage(const void* block) {
+  const auto inside = reinterpret_cast<uintptr_t>(block) + sizeof(Beginning) + kHead;
+  return (inside + kLargePage - 1) / kLargePage * kLargePage;
+}
 
 }  // namespace
 
@@ -28,21 +36,21 @@ void UseLargePages(int blocks) {
   // Sanitizers have memory of their own.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
   // Once one has gone, the library takes the next ones from the memory of the thread.
-  void* volatile first = std::malloc(kBlock);
-  std::free(first);
+  void* volatile from_system = std::malloc(kBlock);
+  std::free(from_system);
   std::vector<void*> taken;
   for (int i = 0; i < blocks; ++i) {
     void* const block = std::malloc(kBlock);
     if (!block) break;
     taken.push_back(block);
-    const auto address = reinterpret_cast<uintptr_t>(block);
-    const uintptr_t start = (address + kLargePage - 1) / kLargePage * kLargePage;
-    const uintptr_t end = (address + kBlock) / kLargePage * kLargePage;
-    madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);
+    const uintptr_t first = FirstLargePage(block);
+    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + kBlock) / kLargePage * kLargePage;
+    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
   }
   for (void* const block : taken) {
-    auto* const remainder = static_cast<Remainder*>(std::realloc(block, sizeof(Remainder)));
-    remainder->next = remainders.exchange(remainder);
+    const size_t length = FirstLargePage(block) - kHead - reinterpret_cast<uintptr_t>(block);
+    auto* const beginning = static_cast<Beginning*>(std::realloc(block, length));
+    beginning->next = beginnings.exchange(beginning);
   }
 #endif
 }
