@@ -11,6 +11,12 @@
 namespace tarnwell::base {
 namespace {
 
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool kHasSanitizer = true;
+#else
+constexpr bool kHasSanitizer = false;
+#endif
+
 constexpr uintptr_t kLargePage = 2 << 20;
 // Larger ones never come from the memory of a thread.
 constexpr size_t kBlock = 30 << 20;
@@ -33,8 +39,7 @@ uintptr_t FirstLargePage(const void* block) {
 }  // namespace
 
 void UseLargePages(int blocks) {
-  // Sanitizers have memory of their own.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+  if (kHasSanitizer) return;  // It has memory of its own.
   // Once one has gone, the library takes the next ones from the memory of the thread.
   void* volatile from_system = std::malloc(kBlock);
   std::free(from_system);
@@ -52,7 +57,6 @@ void UseLargePages(int blocks) {
     auto* const beginning = static_cast<Beginning*>(std::realloc(block, length));
     beginning->next = beginnings.exchange(beginning);
   }
-#endif
 }
 
 }  // namespace tarnwell::base
