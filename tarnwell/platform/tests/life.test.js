@@ -84,6 +84,25 @@ test('elements that go before they are laid out take their questions along', asy
   eq(gone, 100);
 });
 
+test('an element keeps what scripts put on its children, as long as they stand in it', async () => {
+  await page();
+  let gone = 0;
+  const registry = new FinalizationRegistry(() => ++gone);
+  const parents = [1, 2, 3].map((count) => {
+    const parent = el('view');
+    for (let i = 0; i < count; ++i) registry.register(el('view', '', parent));
+    return parent;
+  });
+  await collect();
+  eq(gone, 0);
+  for (const expected of [3, 5, 6]) {
+    for (const parent of parents) parent.splice(0, 1, null);
+    await frame();
+    await collect();
+    eq(gone, expected);
+  }
+});
+
 test('pages that come and go at once take no room', { skip: process.env.ASAN_OPTIONS }, () => {
   const before = process.memoryUsage().rss;
   for (let id = 1; id <= 1000; ++id) new TarnwellGlobal.PageContext(10000 + id, 1);
