@@ -332,6 +332,7 @@ bool Contest::Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
     if (contestant->stage != Stage::kWaits) continue;
     contestant->Tell(State::kBegan, time);
     if (contestant->may_rest) {
+      contestant->pressed_at = time;
       contestant->time_is_up.Set(*contestant->owner, kLongPressTime);
     }
   }
@@ -342,6 +343,7 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
   const auto touch = std::ranges::find(touches_, finger, &Touch::finger);
   if (touch == touches_.end()) return;
   const std::vector<Contestant*> mine = touch->contestants;
+  CheckRest(mine, time);
   const auto has_won = [](const Contestant* contestant) {
     return contestant->stage == Stage::kWon;
   };
@@ -383,6 +385,7 @@ void Contest::Up(int32_t finger, Point place, TimePoint time, bool cancelled) {
   if (touch == touches_.end()) return;
   const std::vector<Contestant*> mine = std::move(touch->contestants);
   touches_.erase(touch);
+  if (!cancelled) CheckRest(mine, time);
 
   std::vector<Contestant*> tapped;
   for (Contestant* contestant : mine) {
@@ -485,14 +488,27 @@ void Contest::CheckTime() {
     Contestant& contestant = *contestants_[i];
     if (contestant.stage != Stage::kWaits || !contestant.time_is_up.Rings()) continue;
     if (contestant.IsBetweenTaps()) Cancel(contestant, now);
-    if (!contestant.may_rest || !contestant.IsTouched()) continue;
-    contestant.has_rested = true;
-    if (contestant.Recognizes(now) && Accept(contestant, now)) {
-      contestant.Progress(State::kRecognized, now);
-    }
+    if (contestant.may_rest && contestant.IsTouched()) Rest(contestant, now);
   }
   TellHeldTaps(now);
   Forget();
+}
+
+// A busy thread hears of what a finger does next before it finds the time for alarms.
+void Contest::CheckRest(const std::vector<Contestant*>& contestants, TimePoint time) {
+  for (Contestant* contestant : contestants) {
+    if (contestant->stage == Stage::kWaits && contestant->may_rest && !contestant->has_rested &&
+        time - contestant->pressed_at >= kLongPressTime) {
+      Rest(*contestant, time);
+    }
+  }
+}
+
+void Contest::Rest(Contestant& contestant, TimePoint time) {
+  if (std::exchange(contestant.has_rested, true)) return;
+  if (contestant.Recognizes(time) && Accept(contestant, time)) {
+    contestant.Progress(State::kRecognized, time);
+  }
 }
 
 void Contest::Drop(int32_t handler) {

@@ -69,6 +69,7 @@ class Contestant {
   bool has_rested = false;       // for the time of one, before it moved
   int taps = 0;                  // of a double tap
   TimePoint last_tap;            // as the events have it
+  TimePoint pressed_at;          // as the events have it
   Alarm time_is_up;              // for a long press, and for the second tap
   std::vector<int64_t> touches;  // that ever were on it
 
@@ -156,6 +157,8 @@ class Contest {
   void Cancel(Contestant& contestant, TimePoint time);
   void Tap(Contestant& contestant, TimePoint time);
   bool WaitsForDoubleTap(const Contestant& tap) const;
+  void CheckRest(const std::vector<Contestant*>& contestants, TimePoint time);
+  void Rest(Contestant& contestant, TimePoint time);
   void TellHeldTaps(TimePoint time);
   void Forget();
 

@@ -296,6 +296,23 @@ TEST_F(GestureTest, FramesMeanwhileDoNotLoseALongPress) {
   EXPECT_EQ("01", StatesOf(1));
 }
 
+// The thread was busy, and hears of all of it at once.
+TEST_F(GestureTest, ALongPressCountsWhenItsTimeIsNoticedLate) {
+  Show();
+  box.Gestures({{1, kLongPress, "1"}});
+  Press(50, 50);
+  Pass(510ms);
+  Move(90, 90);
+  Leave(90, 90);
+  EXPECT_EQ("0123", StatesOf(1));
+
+  window.gesture_reports.clear();
+  Press(50, 50);
+  Pass(510ms);
+  Leave(50, 50);
+  EXPECT_EQ("013", StatesOf(1));
+}
+
 TEST_F(GestureTest, FingersOnOtherElementsAreOnTheirOwn) {
   Element key(window);
   view.Append(key.Width(100).Height(100));

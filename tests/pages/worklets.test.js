@@ -3,7 +3,7 @@
 const assert = require('node:assert/strict');
 const test = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, frame, px, once, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 let W, renderer, hash = 0;
 const worklet = (f, closure = {}) => Object.assign(f, {
@@ -160,8 +160,7 @@ test('words have the colour that a worklet gives their element', async () => {
     workletUIModule.updateNodeStyle(tag, 'color:#00f');
   }), [], []);
   text.addAnimatedStyle({ mapperId, initialStyle: '' });
-  await frame();
-  eq(px(30, 22), BLUE);
+  await until(() => String(px(30, 22)) === String(BLUE), () => `they are ${px(30, 22)}`);
 });
 
 test('a worklet makes a picture of a snapshot, by its tag alone', async () => {
