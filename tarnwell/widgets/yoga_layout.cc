@@ -185,9 +185,10 @@ void YogaNode::FlushLayoutFinishedQueue(Rect in_window) {
     const Rect in_parent{layout_.left + layout_.row_left, layout_.top + layout_.row_top,
                          layout_.width, layout_.height};
     answer = {.in_window = in_window, .in_parent = in_parent, .metrics = metrics()};
-    if (layout_.reports_layout && IsLayoutRoot()) {
-      TellListener([in_parent](GeometryListener& listener) { listener.DidPlaceRow(in_parent); });
-    }
+  }
+  if (layout_.reports_layout && IsLayoutRoot()) {
+    TellListener(
+        [box = answer.in_parent](GeometryListener& listener) { listener.DidPlaceRow(box); });
   }
   if (!layout_finished_.empty()) Answer(std::exchange(layout_finished_, {}), std::move(answer));
 }

@@ -149,7 +149,7 @@ test('places are those in the content, however far that is moved', async () => {
   eq((await Promise.all(items.map(place))).map(({ offsetLeft }) => offsetLeft), [0, 200, 400]);
 });
 
-test('scripts hear where rows lie, and when they move', async () => {
+test('scripts hear where rows lie, and when they move, go and come back', async () => {
   const { ctx, root } = await page();
   for (const kind of Object.keys(KINDS)) {
     const { view, list } = scroller(kind, null), [first, , , row] = rows(list, 9), told = [];
@@ -163,7 +163,11 @@ test('scripts hear where rows lie, and when they move', async () => {
     await frame();
     view.scrollTo({ offset: 30 });
     await frame();
-    eq([kind, told], [kind, [[5, 155, 290, 50], [5, 175, 290, 50]]]);
+    for (const display of ['none', 'flex']) {
+      row.updateStyle(`display:${display}`);
+      await frame();
+    }
+    eq([kind, told], [kind, [[5, 155, 290, 50], [5, 175, 290, 50], [0, 0, 0, 0], [5, 175, 290, 50]]]);
     root.removeChild(view);
   }
 });
