@@ -22,7 +22,7 @@ Point ScrollContent::PlaceOf(const RenderObject& object) const {
   for (const RenderObject* part = &object; part && part != &view; part = part->parent()) {
     place = {place.x + part->place().x, place.y + part->place().y};
     const auto* inner = part == &object ? nullptr : dynamic_cast<const RenderScrollView*>(part);
-    if (inner) place = {place.x - inner->WindowStart().x, place.y - inner->WindowStart().y};
+    if (inner) place = inner->PlaceInWindow(place, object.size());
   }
   return place;
 }

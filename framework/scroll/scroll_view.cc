@@ -247,6 +247,16 @@ Point RenderScrollView::WindowStart() const {
                                  : Point{shown_.x, content_.size.height - size().height - shown_.y};
 }
 
+Point RenderScrollView::PlaceInWindow(Point place, Size part) const {
+  const auto seen = [this](double start, double length, double view, const Axis& axis) {
+    if (start < view && start + length > 0) return start;
+    return props_.reverse && &axis == &content_.main() ? view - length : 0;
+  };
+  const Point start = WindowStart();
+  return {seen(place.x - start.x, part.width, size().width, content_.x),
+          seen(place.y - start.y, part.height, size().height, content_.y)};
+}
+
 int RenderScrollView::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   const Size size = PixelSize();
   const double ratio = window().pixel_ratio();

@@ -60,8 +60,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
 
   // --- Attributes and methods ---
 
-  // Where the window begins in the content.
-  Point WindowStart() const;
+  // Where one sees this part of the content, or will see it when the view has gone there.
+  Point PlaceInWindow(Point place, Size part) const;
   void SetScrollX(bool scrolls);
   void SetScrollY(bool scrolls);
   void SetEnabled(bool enabled) { props_.scroll_enabled = enabled; }
@@ -100,6 +100,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void RefresherChanged();
 
  private:
+  // Where the window begins in the content.
+  Point WindowStart() const;
   double MinDrag() const;
   bool IsAlong(const Drag& drag) const;
   double Adjusted(double speed) const;

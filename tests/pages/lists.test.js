@@ -77,13 +77,19 @@ test('so do rows of lists in far rows', async () => {
 test('a view goes to where one sees a row of a list in it', async () => {
   const { root } = await page();
   const { view, list } = scroller('list', root), far = rows(list, 100)[80];
-  const inner = scroller('list', far), item = rows(inner.list, 100)[12];
+  const inner = scroller('list', far), items = rows(inner.list, 100), [item, hidden] = [items[12], items[90]];
   await laidOut(item);
-  inner.view.scrollTo({ offset: 500 });
+  inner.view.scrollTo({ offset: 580 });
   await frame();
   view.scrollIntoView(item);
   await frame();
-  eq([await scrollTop(view), (await rect(item)).top], [80 * 50 + 100, 0]);
+  eq([await scrollTop(view), (await rect(item)).top], [80 * 50 + 20, 0]);
+  // One that the inner list has yet to go to.
+  view.scrollIntoView(hidden);
+  await frame();
+  inner.view.scrollIntoView(hidden);
+  await frame();
+  eq([await scrollTop(view), (await rect(hidden)).top], [80 * 50, 0]);
 });
 
 test('far rows follow what happens to them and their list', async () => {
