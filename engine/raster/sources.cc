@@ -226,6 +226,19 @@ class ShaderSource {
     return source;
   }
 
+  // Cairo gives up on patterns that begin far away, and moving one by whole tiles changes nothing.
+  // Mirrored ones need an even number.
+  void StartNearby(cairo_pattern_t& pattern, const IRect& tile) const {
+    cairo_matrix_t matrix;
+    cairo_pattern_get_matrix(&pattern, &matrix);
+    double x = region_.left, y = region_.top;
+    cairo_matrix_transform_point(&matrix, &x, &y);
+    const double width = 2.0 * tile.Width(), height = 2.0 * tile.Height();
+    matrix.x0 -= std::floor(x / width) * width;
+    matrix.y0 -= std::floor(y / height) * height;
+    cairo_pattern_set_matrix(&pattern, &matrix);
+  }
+
   const double opacity_;
   const PlaneMatrix to_picture_;
   const IRect region_;
@@ -288,7 +301,9 @@ Source ShaderSource::Image(std::shared_ptr<const Bitmap> bitmap, DlTileMode hori
                            quality == ImageQuality::kNearest             ? CAIRO_FILTER_NEAREST
                            : quality == ImageQuality::kCubic && enlarges ? CAIRO_FILTER_BEST
                                                                          : CAIRO_FILTER_BILINEAR);
-  return Placed(std::move(source), to_picture);
+  source = Placed(std::move(source), to_picture);
+  if (repeats && source.pattern) StartNearby(*source.pattern, shown);
+  return source;
 }
 
 // Tries the source out on one pixel. There are patterns so far off that cairo gives up on them, and

@@ -34,6 +34,23 @@ test('a single pixel fills the longest list', async () => {
   await until(() => String(px(5, 5)) === String(RED), () => `still ${px(5, 5)}`);
 });
 
+test('tiles reach to the end of the longest list', async () => {
+  await page();
+  const view = el('scrollview', 'width:30px;height:100px', undefined, { scrollY: true });
+  for (const tile of ['linear-gradient(90deg,#f00 50%,#00f 50%)', `url(${URL})`]) {
+    const box = el('view', `height:100000px;background-image:${tile};background-size:10px 10px`, view);
+    view.scrollTo({ offset: 0 });
+    await until(() => String(px(2, 5)) === String(RED), () => `still ${px(2, 5)}`);
+    for (const offset of [20000, 99900]) {
+      view.scrollTo({ offset });
+      await frame();
+      eq([offset, px(2, 5), px(7, 5), px(12, 95), px(17, 95)], [offset, RED, BLUE, RED, BLUE]);
+    }
+    view.removeChild(box);
+    await frame();
+  }
+});
+
 test('a background may begin before its box', async () => {
   await page();
   el('view', `width:30px;height:10px;background:url(${URL}) no-repeat;background-size:20px 10px;` +
