@@ -31,7 +31,7 @@ void Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing) {
   if (last_frame_) ReportPixels(*last_frame_, changed);
 }
 
-// Only what has changed is drawn, over the last frame. Also if that is everything: fresh memory
+// Only what has changed is drawn, over the last frame, even where that is everything: fresh memory
 // costs more than drawing.
 std::vector<IRect> Rasterizer::DrawChanges(const LayerTree& tree) {
   if (!tree.root()) return {};
@@ -45,7 +45,7 @@ std::vector<IRect> Rasterizer::DrawChanges(const LayerTree& tree) {
     if (!frame) return {};
     last_frame_ = std::move(frame);
   } else {
-    if (last_tree_) parts = ChangedParts(*last_tree_, tree);
+    parts = ChangedParts(*last_tree_, tree);
     const PixelView pixels = PixelView::Of(*last_frame_);
     for (const IRect& part : parts) {
       for (int y = part.top; y < part.bottom; ++y) {
