@@ -639,7 +639,8 @@ void RenderScrollView::PlaceHeader() {
 
 // One after the other, as long as one sees them.
 void RenderScrollView::LightDots() {
-  const bool are_lit = refresher_.IsRefreshing() && !content_.header && shown_.y < 0;
+  const bool are_lit =
+      attached() && refresher_.IsRefreshing() && !content_.header && shown_.y < 0;
   if (are_lit && lit_dot_ >= 0 && !next_dot_.Rings()) return;
   const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;
   if (std::exchange(lit_dot_, lit) != lit) MarkNeedsPaint();

@@ -34,6 +34,9 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void ToParent(TransformationMatrix& matrix) const override;
   bool ClipsTo(Rect& clip) const override;
   bool HitTest(HitPath& path, Point point) const override;
+  void Attached() override {
+    if (refresher_.IsRefreshing()) StartAnimating();  // Its dots have rested meanwhile.
+  }
   bool Animate(TimePoint now) override;
 
   void ListDragTakers(std::vector<DragTaker*>& takers) override { takers.push_back(this); }

@@ -8,6 +8,7 @@
 namespace host {
 namespace {
 
+using namespace std::chrono_literals;
 using Phase = ui::PointerPhase;
 
 std::vector<std::string> told;
@@ -202,6 +203,28 @@ TEST_F(ScrollTest, PullingDownRefreshes) {
   EXPECT_EQ("restore 45.0", told[1]);
   EXPECT_EQ((std::vector<std::string>{"pulling 0.0", "status 0 0.0", "end"}),
             std::vector(told.end() - 3, told.end()));
+}
+
+TEST_F(ScrollTest, ARefresherRestsWhileItsPageIsGone) {
+  const auto frames_in = [this](std::chrono::milliseconds time) {
+    int frames = 0;
+    for (const auto end = base::TimePoint::Now() + time; base::TimePoint::Now() < end;) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      window_.now = base::TimePoint::Now();
+      frames += window_.Frame();
+    }
+    return frames;
+  };
+  Scroller view(window_, {.refresher_enabled = true, .refresher_triggered = true});
+  Element other(window_);
+  window_.Show(view.Rows(100, 50));
+  frames_in(300ms);
+  window_.Show(other.Width(300).Height(400));
+  frames_in(700ms);  // The scroll bar would have begun to fade.
+  EXPECT_EQ(0, frames_in(300ms));
+  window_.Show(view);
+  frames_in(100ms);
+  EXPECT_GT(frames_in(300ms), 0);
 }
 
 TEST_F(ScrollTest, AFingerPullsAnewWhileTheRefresherCloses) {
