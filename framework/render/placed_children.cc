@@ -76,9 +76,9 @@ bool CutChildren::ClipsTo(Rect& clip) const {
 
 bool CutChildren::HitTest(HitPath& path, Point point) const {
   if (!Contains(point)) return false;
-  PlacedChildren::HitTest(path, point);
+  const bool hits = PlacedChildren::HitTest(path, point);
   path.Add(*this, point);
-  return true;
+  return hits;  // Between its children the element's own shape counts.
 }
 
 }  // namespace framework

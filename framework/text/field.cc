@@ -170,9 +170,8 @@ void RenderInput::Paint(Painter& painter) {
 }
 
 bool RenderInput::HitTest(HitPath& path, Point point) const {
-  if (!Contains(point)) return false;
-  path.Add(*this, point);
-  return true;
+  if (Contains(point)) path.Add(*this, point);
+  return false;  // The element's shape decides, which may be round.
 }
 
 // The text moves as far as it has to, so that the cursor stays visible.

@@ -171,11 +171,13 @@ test('a shadow has no seams where its box lies between pixels', async () => {
 test('a touch beside a round corner goes to what one sees there', async () => {
   const { ctx } = await page();
   const behind = el('view', BOX);
-  for (const overflow of ['visible', 'hidden']) {
-    const box = el('view', `width:200px;height:200px;background-color:#f00;border-radius:100px;overflow:${overflow}`, behind);
-    await frame();
-    const touched = (x, y) => once((answer) => ctx.getNodeFromPoint(x, y, answer));
-    ok(await touched(30, 30) === behind && await touched(60, 60) === box, overflow);
-    behind.removeChild(box);
+  for (const tag of ['view', 'input', 'swiper', 'scrollview']) {
+    for (const overflow of ['visible', 'hidden']) {
+      const box = el(tag, `width:200px;height:200px;background-color:#f00;border-radius:100px;overflow:${overflow}`, behind);
+      await frame();
+      const touched = (x, y) => once((answer) => ctx.getNodeFromPoint(x, y, answer));
+      ok(await touched(30, 30) === behind && await touched(60, 60) === box, `${tag}, ${overflow}`);
+      behind.removeChild(box);
+    }
   }
 });
