@@ -282,6 +282,8 @@ float RenderText::Baseline(Size size) {
 }
 
 void RenderText::Layout(Size size) {
+  // As measured: without what sums of edges lose, which could break a line that just fits.
+  size = {std::round(size.width), std::round(size.height)};
   SetSize(size);
   MeasureBoxes(size.width);
   Prepare(size.width);

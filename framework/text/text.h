@@ -24,6 +24,7 @@ class RenderText final : public RenderObject {
   float Baseline(Size size);
 
   void Layout(Size size) override;
+  EdgeInsets Edges() const override { return EdgesOfElement(); }
   void Paint(Painter& painter) override;
   engine::Rect FindReach() override;
   bool HitTest(HitPath& path, Point point) const override;

@@ -56,7 +56,7 @@ WidgetMaker MakeSizedByChild(Props props) {
   return [props = std::move(props)](WidgetManager& chain) {
     const auto widget = base::MakeRefCounted<W>(chain, props);
     chain.Set(WidgetIdentifier::kConcreteWidget, widget);
-    chain.layout_node()->SetMeasurableNode(*widget, false);
+    chain.layout_node()->SetMeasurableNode(*widget);
   };
 }
 

@@ -2,11 +2,9 @@
 
 #include <sstream>
 
-#include "layout/bonode.h"
 #include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/dart_api_dl.h"
 #include "tarnwell/widgets/text_style.h"
-#include "tarnwell/widgets/yg_connector.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
@@ -30,11 +28,7 @@ TextSpan* RootSpan(const Widget& text) {
 
 void MakeParagraph(WidgetManager& chain, const TextProps& props) {
   const auto text = base::MakeRefCounted<Text>(chain, props);
-  const auto node = base::MakeRefCounted<YogaNode>(chain);
-  BONodeSetAsText(node->bo_node());
-  node->SetMeasurableNode(*text, /*has_baseline=*/true);
-  chain.Set(WidgetIdentifier::kConnector, base::MakeRefCounted<YGConnector>(chain));
-  chain.Set(WidgetIdentifier::kInnerLayoutNode, node);
+  chain.layout_node()->SetWords(*text);
   chain.Set(WidgetIdentifier::kConcreteWidget, text);
   chain.Set(WidgetIdentifier::kTextSpan, base::MakeRefCounted<TextSpan>(chain));
 }

@@ -6,9 +6,8 @@
 #include "tarnwell/widgets/widget.h"
 #include "tarnwell/widgets/widget_manager.h"
 
-// A paragraph and what is in it. Its root has the whole chain: connector, a layout node that is as
-// large as the words, Text, and the first TextSpan; all text below is a TextSpan alone, and any
-// other element a box behind a WidgetSpan.
+// A paragraph and what is in it. Its root has the whole chain, which ends with Text and the first
+// TextSpan; all text below is a TextSpan alone, and any other element a box behind a WidgetSpan.
 namespace tarnwell {
 
 template <typename Props>

@@ -243,9 +243,7 @@ LayoutMeasurable::~LayoutMeasurable() {
 }
 
 void LayoutMeasurable::MarkDirty() const {
-  if (!layout_node_) return;
-  BONodeMarkDirty(layout_node_->bo_node());
-  layout_node_->NotifyNeedsLayout();
+  if (layout_node_) layout_node_->MeasureAgain();
 }
 
 }  // namespace tarnwell

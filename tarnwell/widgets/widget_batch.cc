@@ -39,8 +39,7 @@ void WidgetBatch::CreateChains(const std::shared_ptr<const WidgetSurroundings>& 
     WidgetManager& chain = *creation.chain;
     chain.Open(surroundings, initial_style, creation.has_layout_node);
     if (creation.maker) creation.maker(chain);
-    if (creation.has_layout_node && !chain.Get(WidgetIdentifier::kConcreteWidget) &&
-        !chain.connector()) {
+    if (creation.has_layout_node && !chain.Get(WidgetIdentifier::kConcreteWidget)) {
       chain.Set(WidgetIdentifier::kConnector, base::MakeRefCounted<YGConnector>(chain));
     }
     chain.InsertConnection();

@@ -26,8 +26,7 @@ enum class WidgetIdentifier : uint8_t {
   kClipRRect = 9,
   kSemantics = 10,
   kConnector = 11,
-  kInnerLayoutNode = 12,  // Measures a text.
-  kConcreteWidget = 13,   // The element's own one.
+  kConcreteWidget = 13,  // The element's own one.
   kTextSpan = 14,
 };
 

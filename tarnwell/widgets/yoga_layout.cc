@@ -82,7 +82,7 @@ void YogaNode::ApplyLayout(Pass& pass) {
   };
   const auto visit = [](YogaNode& node) {
     const bool look_below = BONodeTakeNewLayout(node.bo_node_);
-    return Visit{&node, look_below ? BONodeGetChildCount(node.bo_node_) : 0};
+    return Visit{&node, look_below && !node.words_ ? BONodeGetChildCount(node.bo_node_) : 0};
   };
   std::vector<Visit> open{visit(*this)};
   while (true) {
@@ -101,9 +101,15 @@ void YogaNode::ApplyLayout(Pass& pass) {
   }
 }
 
-// Border and padding, for what lays out its content by itself. The engine keeps children within
-// them.
+// Border and padding, for what lays out its content by itself, and what a text leaves free around
+// its words. The engine keeps children within them.
 EdgeInsets YogaNode::InsetsOfContent() const {
+  if (words_) {
+    const float left = RoundUp(BONodeLayoutGetLeft(words_));
+    const float top = RoundUp(BONodeLayoutGetTop(words_));
+    return {left, top, layout_.width - left - BONodeLayoutGetWidth(words_),
+            layout_.height - top - BONodeLayoutGetHeight(words_)};
+  }
   if (BONodeGetChildCount(bo_node_) > 0) return {};
   return {BONodeLayoutGetBorderLeft(bo_node_) + BONodeLayoutGetPaddingLeft(bo_node_),
           BONodeLayoutGetBorderTop(bo_node_) + BONodeLayoutGetPaddingTop(bo_node_),

@@ -33,6 +33,7 @@ YogaNode::YogaNode(WidgetManager& chain)
 YogaNode::~YogaNode() {
   if (measurable_) measurable_->layout_node_ = nullptr;
   BONodeFree(bo_node_);
+  if (words_) BONodeFree(words_);
 }
 
 std::string YogaNode::Description() const {
@@ -88,12 +89,11 @@ void YogaNode::SetDisplay(const ComputedStyle& style) {
   const bool took_place = TakesPlace();
   layout_.display_none = display == bo::Display::None;
   if (took_place != TakesPlace()) TellListOfPlace();
-  // Words have a box of their own in that of their element: it goes into the line with it.
-  const auto* words = chain()->GetAs<YogaNode>(WidgetIdentifier::kInnerLayoutNode);
-  if (!words) return;
+  if (!words_) return;
+  // They go into the line with their element.
   const bool is_inline = display == bo::Display::Inline;
   const KeywordByte of_words = is_inline ? bo::Display::Inline : bo::Display::Block;
-  BONodeStyleSetDisplay(words->bo_node(), of_words.value());
+  BONodeStyleSetDisplay(words_, of_words.value());
 }
 
 void YogaNode::SetOverflow(const ComputedStyle& style) {
@@ -154,16 +154,10 @@ void YogaNode::SetZIndex(const ComputedStyle& style) {
 
 void YogaNode::SetVisibility(const ComputedStyle& style) {
   const bool visible = style.inherited().visibility == Visibility::kVisible;
-  if (Widget* inner = chain()->Get(WidgetIdentifier::kInnerLayoutNode); inner && inner != this) {
-    static_cast<YogaNode*>(inner)->SetVisibility(style);
-  }
   if (IsMounted()) slots().Call<Slot::kSetVisibility>(object(), visible);
 }
 
 void YogaNode::SetPointerEvents() {
-  if (Widget* inner = chain()->Get(WidgetIdentifier::kInnerLayoutNode); inner && inner != this) {
-    static_cast<YogaNode*>(inner)->SetPointerEvents();
-  }
   if (IsMounted())
     slots().Call<Slot::kSetPointerEvents>(object(), style().inherited().pointer_events);
 }
@@ -228,18 +222,31 @@ void YogaNode::SetListenerOption(bool option) {
   if (IsMounted()) slots().Call<Slot::kSetListenerOption>(object(), option);
 }
 
-void YogaNode::SetMeasurableNode(LayoutMeasurable& measurable, bool has_baseline) {
+void YogaNode::SetMeasurableNode(LayoutMeasurable& measurable) {
   if (measurable_) measurable_->layout_node_ = nullptr;
   measurable_ = &measurable;
   measurable.layout_node_ = this;
-  BONodeSetMeasureFunc(bo_node_, &Measure);
-  if (has_baseline) BONodeSetBaselineFunc(bo_node_, &Baseline);
+  BONodeSetMeasureFunc(measured_node(), &Measure);
+}
+
+void YogaNode::SetWords(LayoutMeasurable& words) {
+  words_ = BONodeNew();
+  BONodeSetExternalHost(words_, this);
+  BONodeSetAsText(words_);
+  BONodeSetBaselineFunc(words_, &Baseline);
+  BONodeAppendChild(bo_node_, words_);
+  SetMeasurableNode(words);
+}
+
+void YogaNode::MeasureAgain() {
+  BONodeMarkDirty(measured_node());
+  NotifyNeedsLayout();
 }
 
 void YogaNode::ForgetMeasurable() {
   measurable_ = nullptr;
-  BONodeClearMeasureFunc(bo_node_);
-  BONodeSetBaselineFunc(bo_node_, nullptr);
+  BONodeClearMeasureFunc(measured_node());
+  BONodeSetBaselineFunc(measured_node(), nullptr);
 }
 
 BOLayoutSize YogaNode::Measure(NodePtr node, float width, MeasureMode width_mode, float height,

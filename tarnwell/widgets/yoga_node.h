@@ -57,7 +57,10 @@ class YogaNode : public WrapperWidget {
   void MarkAsPart() { is_part_ = true; }  // Of the element around it, for who touches it.
   void SetListenerOption(bool option);
   // The content is measured by its widget, which belongs to the same chain.
-  void SetMeasurableNode(LayoutMeasurable& measurable, bool has_baseline);
+  void SetMeasurableNode(LayoutMeasurable& measurable);
+  // Words have a box of their own in that of their element, which may be larger and align them.
+  void SetWords(LayoutMeasurable& words);
+  void MeasureAgain();
   void MarkAsSwiperItem() { is_swiper_item_ = true; }
   bool IsSwiperItem() const { return is_swiper_item_; }
 
@@ -108,6 +111,7 @@ class YogaNode : public WrapperWidget {
   static float Baseline(NodePtr node, float width, float height);
   static void BecameDirty(NodePtr node);
 
+  NodePtr measured_node() const { return words_ ? words_ : bo_node_; }
   void ForgetMeasurable();
   bool IsHidden() const;  // It, or something around it, isn't displayed.
   bool IsAbsoluteRow() const;
@@ -135,6 +139,7 @@ class YogaNode : public WrapperWidget {
   IntersectionOptions intersection_options() const;
 
   const NodePtr bo_node_;
+  NodePtr words_ = nullptr;  // Of a text: the only child of that one.
   LayoutRecord layout_;
   float available_width_ = 0, available_height_ = 0;
   Size containing_;  // Of the last layout, if children of its parent refer to another box.

@@ -148,7 +148,7 @@ class ImageShadowNode final : public ElementNode<Image> {
               },
       };
       const auto image = base::MakeRefCounted<Image>(chain, props, reports);
-      chain.layout_node()->SetMeasurableNode(*image, /*has_baseline=*/false);
+      chain.layout_node()->SetMeasurableNode(*image);
       chain.Set(WidgetIdentifier::kConcreteWidget, image);
     };
   }

@@ -257,7 +257,7 @@ WidgetMaker InputShadowNode::CreateConcreteWidget() {
   }
   return [props = std::move(props), handlers](WidgetManager& chain) {
     const auto input = base::MakeRefCounted<Input>(chain, props, handlers);
-    chain.layout_node()->SetMeasurableNode(*input, /*has_baseline=*/false);
+    chain.layout_node()->SetMeasurableNode(*input);
     chain.Set(WidgetIdentifier::kConcreteWidget, input);
   };
 }
