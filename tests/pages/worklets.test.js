@@ -156,10 +156,12 @@ test('words have the colour that a worklet gives their element', async () => {
   text.appendChild(ctx.createTextNode('■■'));
   await frame();
   eq(px(30, 22), RED);
-  const mapperId = W.startMapper(ctx.getWindowId(), worklet((windowId, [tag]) => {
-    workletUIModule.updateNodeStyle(tag, 'color:#00f');
-  }), [], []);
+  const colour = W.makeMutable('#f00');
+  const mapperId = W.startMapper(ctx.getWindowId(), worklet((windowId, tags) => {
+    for (const tag of tags) workletUIModule.updateNodeStyle(tag, `color:${jsThis._closure.colour.value}`);
+  }, { colour }), [colour], []);
   text.addAnimatedStyle({ mapperId, initialStyle: '' });
+  colour.value = '#00f';
   await until(() => String(px(30, 22)) === String(BLUE), () => `they are ${px(30, 22)}`);
 });
 
