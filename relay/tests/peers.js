@@ -5,9 +5,11 @@
 const { spawn } = require('node:child_process');
 const { createHash } = require('node:crypto');
 const { once } = require('node:events');
+const fs = require('node:fs');
 const net = require('node:net');
 const path = require('node:path');
 const readline = require('node:readline');
+const { setTimeout: sleep } = require('node:timers/promises');
 
 const LOCAL = { host: '127.0.0.1', port: 0 };
 
@@ -236,7 +238,13 @@ function startRelay(t, args, usbmuxd = '/nonexistent') {
   };
 }
 
+// Until it gets SIGCONT: then it sees at once all that has come meanwhile.
+async function stopped(relay) {
+  process.kill(relay.pid, 'SIGSTOP');
+  while (!fs.readFileSync(`/proc/${relay.pid}/stat`, 'latin1').includes(') T ')) await sleep(5);
+}
+
 module.exports = {
-  BINARY, LOCAL, Phone, TEXT, Tool, UsbmuxdRequest, freePort, listen, messageFrame, startRelay,
+  BINARY, LOCAL, Phone, TEXT, Tool, UsbmuxdRequest, freePort, listen, messageFrame, startRelay, stopped,
   textFrame, textOf, webSocketFrame,
 };

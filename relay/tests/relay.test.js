@@ -5,7 +5,8 @@ const fs = require('node:fs');
 const { describe, it } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  BINARY, LOCAL, Phone, TEXT, Tool, freePort, listen, messageFrame, startRelay, textFrame, textOf,
+  BINARY, LOCAL, Phone, TEXT, Tool, freePort, listen, messageFrame, startRelay, stopped, textFrame,
+  textOf,
 } = require('./peers.js');
 
 // A relay with both sides connected.
@@ -136,8 +137,7 @@ describe('the relay', { concurrency: true, timeout: 120_000 }, () => {
     phone.socket.write(messageFrame(102, Buffer.alloc(20_000_000)));
     await phone.pings.next();
     await phone.pings.next();
-    process.kill(relay.pid, 'SIGSTOP'); // so that it sees all of this at once
-    while (!fs.readFileSync(`/proc/${relay.pid}/stat`, 'latin1').includes(') T ')) await sleep(5);
+    await stopped(relay);
     for (const text of ['1', '2', '3']) tool.send(TEXT, text);
     await new Promise((resolve) => tool.socket.end(resolve));
     tool.socket.destroy();

@@ -7,7 +7,7 @@ const path = require('node:path');
 const { describe, it } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  LOCAL, Phone, TEXT, Tool, UsbmuxdRequest, freePort, listen, startRelay, textFrame, textOf,
+  LOCAL, Phone, TEXT, Tool, UsbmuxdRequest, freePort, listen, startRelay, stopped, textFrame, textOf,
 } = require('./peers.js');
 
 describe('a phone on USB', { concurrency: true, timeout: 120_000 }, () => {
@@ -88,7 +88,7 @@ describe('a phone on USB', { concurrency: true, timeout: 120_000 }, () => {
     const { connectTo, relay, requests, watch } = await watching(t);
     watch.attach(5);
     const request = await requests.next();
-    process.kill(relay.pid, 'SIGSTOP');
+    await stopped(relay);
     watch.attach(6);
     request.answer(0);
     process.kill(relay.pid, 'SIGCONT');
