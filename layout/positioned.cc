@@ -155,8 +155,12 @@ void LayoutRow(Pass& pass, Node& row, Size available, Size view) {
     length = box.limits.clamp(main, style.by_ratio(main, or_else(breadth, available[cross])));
     if (present(length)) room[main] = length + box.margin.sum(main);
   }
-  // Between automatic margins a box is as large as its content.
-  const bool fills = present(box.margin.start(cross)) && present(box.margin.end(cross));
+  // Between automatic margins, or at a side of the column, a box is as large as its content.
+  const AlignSelf align = style.flex->align_self;
+  const bool stretches =
+      align == AlignSelf::Auto || align == AlignSelf::Normal || align == AlignSelf::Stretch;
+  const bool fills =
+      stretches && present(box.margin.start(cross)) && present(box.margin.end(cross));
   if (!fills && !present(specified[cross])) {
     const Length margins = box.margin.sum(cross);
     const Request request{.size = SizeAt(main, length, kAbsent),
@@ -172,8 +176,11 @@ void LayoutRow(Pass& pass, Node& row, Size available, Size view) {
   Point origin = row.unit.result.origin;
   for (const Axis axis : kAxes) {
     const Length free = available[axis] - size[axis] - box.margin.sum(axis);
-    if (free > 0 && !present(box.margin.start(axis)))
+    if (free <= 0) continue;
+    if (!present(box.margin.start(axis)))
       origin[axis] += present(box.margin.end(axis)) ? free : free / 2;
+    else if (axis == cross && present(box.margin.end(axis)))
+      origin[axis] += AlignSelfOffset(align, free);
   }
   SetOrigin(row, origin);
   if (position == Position::Relative) ShiftRelative(row, view);

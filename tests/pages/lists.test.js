@@ -186,12 +186,13 @@ test('rows are placed by their style, as in a view', async () => {
     const [, , third] = rows(list, 6);
     third.updateStyle('position:relative;left:5px;top:-3px');
     const placed = [third, badge('position:absolute;left:150px;top:20px', list),
-      badge('position:absolute;right:0;bottom:0', list), badge('margin:0 auto', list), badge('margin-left:auto', list)];
+      badge('position:absolute;right:0;bottom:0', list), badge('margin:0 auto', list), badge('margin-left:auto', list),
+      badge('align-self:center', list), badge('align-self:flex-end;width:auto;padding-left:30px', list)];
     await frame();
     const boxes = async () => (await Promise.all(placed.map(rect))).map(({ left, top }) => [left, top]);
-    eq([kind, await boxes()], [kind, [[5, 97], [150, 20], [280, 190], [140, 300], [280, 310]]]);
+    eq([kind, await boxes()], [kind, [[5, 97], [150, 20], [280, 190], [140, 300], [280, 310], [140, 320], [270, 330]]]);
     eq([px(155, 25), px(290, 195)], [GREEN, GREEN]);
-    eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 320);
+    eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 340);
     // They scroll along, and what one reads stays where it is.
     view.scrollTo({ offset: 30 });
     await frame();
