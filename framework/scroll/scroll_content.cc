@@ -20,9 +20,9 @@ bool ScrollContent::Holds(const RenderObject& object) const {
 Point ScrollContent::PlaceOf(const RenderObject& object) const {
   Point place;
   for (const RenderObject* part = &object; part && part != &view; part = part->parent()) {
-    place = {place.x + part->place().x, place.y + part->place().y};
     const auto* inner = part == &object ? nullptr : dynamic_cast<const RenderScrollView*>(part);
     if (inner) place = inner->PlaceInWindow(place, object.size());
+    place = {place.x + part->place().x, place.y + part->place().y};
   }
   return place;
 }

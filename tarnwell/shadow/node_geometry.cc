@@ -121,11 +121,12 @@ void NodeGeometry::DidAnswer(uint32_t request, GeometryAnswer answer) {
 }
 
 void NodeGeometry::DidLayOut(const Rect& box) {
+  row_box_ = box;
   if (const auto on_layout = on_layout_) on_layout(box);
 }
 
 void NodeGeometry::DidPlaceRow(const Rect& box) {
-  if (std::exchange(row_box_, box) != box) DidLayOut(box);
+  if (row_box_ != box) DidLayOut(box);
 }
 
 void NodeGeometry::DidIntersect(const IntersectionReport& report) {

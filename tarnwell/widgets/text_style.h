@@ -19,7 +19,6 @@ enum class TextReceiver : uint8_t { kSpan, kInput };
 void SendTextStyle(const Widget& widget, TextReceiver receiver, CSSPropertyID id,
                    const ComputedStyle& style);
 
-// As the framework counts it; 4 is the start of the line.
 TextAlign TextAlignOf(const ComputedStyle& style);
 // Reversed, for the framework paints the last one on top. Null: none.
 ListOrNull CreateTextShadows(const Widget& widget, const ComputedStyle& style);

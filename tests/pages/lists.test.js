@@ -78,18 +78,19 @@ test('a view goes to where one sees a row of a list in it', async () => {
   const { root } = await page();
   const { view, list } = scroller('list', root), far = rows(list, 100)[80];
   const inner = scroller('list', far), items = rows(inner.list, 100), [item, hidden] = [items[12], items[90]];
+  inner.view.updateStyle('border-top:10px solid red');
   await laidOut(item);
   inner.view.scrollTo({ offset: 580 });
   await frame();
   view.scrollIntoView(item);
   await frame();
-  eq([await scrollTop(view), (await rect(item)).top], [80 * 50 + 20, 0]);
+  eq([await scrollTop(view), (await rect(item)).top], [80 * 50 + 10 + 20, 0]);
   // One that the inner list has yet to go to.
   view.scrollIntoView(hidden);
   await frame();
   inner.view.scrollIntoView(hidden);
   await frame();
-  eq([await scrollTop(view), (await rect(hidden)).top], [80 * 50, 0]);
+  eq([await scrollTop(view), (await rect(hidden)).top], [80 * 50 + 10, 0]);
 });
 
 test('far rows follow what happens to them and their list', async () => {
@@ -158,7 +159,7 @@ test('places are those in the content, however far that is moved', async () => {
 test('scripts hear where rows lie, and when they move, go and come back', async () => {
   const { ctx, root } = await page();
   for (const kind of Object.keys(KINDS)) {
-    const { view, list } = scroller(kind, null), [first, , , row] = rows(list, 9), told = [];
+    const { view, list } = scroller(kind, null), [first, , , row, next] = rows(list, 9), told = [];
     row.updateStyle('margin:5px');
     row.setLayoutCallback(({ x, y, width, height }) => told.push([x, y, width, height]));
     root.appendChild(view);
@@ -174,6 +175,12 @@ test('scripts hear where rows lie, and when they move, go and come back', async 
       await frame();
     }
     eq([kind, told], [kind, [[5, 155, 290, 50], [5, 175, 290, 50], [0, 0, 0, 0], [5, 175, 290, 50]]]);
+    el('view', 'width:100px', root).appendChild(row);
+    await frame();
+    eq([kind, told.at(-1)], [kind, [5, 5, 90, 50]]);
+    list.insertBefore(row, next);
+    await frame();
+    eq([kind, told.at(-1)], [kind, [5, 175, 290, 50]]);
     root.removeChild(view);
   }
 });
