@@ -109,7 +109,6 @@ bool Window::Frame() {
   now = now + std::chrono::milliseconds(16);
   if (frame_due_ && *frame_due_ <= std::max(now, base::TimePoint::Now())) {
     wants_frame_ = true;
-    now = std::max(now, *frame_due_);  // a slow machine may lag behind the real clock
     frame_due_.reset();
   }
   if (!std::exchange(wants_frame_, false)) return false;
