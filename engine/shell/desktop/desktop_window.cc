@@ -198,8 +198,7 @@ bool RunFlutterEngineWithEntryArgv(FlutterDesktopWindow* window,
                                    const std::vector<const char*>& entry_arguments) {
   const auto is_absolute = [](const std::string& path) { return path.starts_with('/'); };
   const std::string& library = properties.aot_library_path;
-  if (!is_absolute(properties.assets_path) || !is_absolute(properties.icu_data_path) ||
-      (!library.empty() && !is_absolute(library))) {
+  if (!is_absolute(properties.assets_path) || (!library.empty() && !is_absolute(library))) {
     std::fputs("Unable to find executable location to resolve paths.\n", stderr);
     return false;
   }
@@ -210,7 +209,6 @@ bool RunFlutterEngineWithEntryArgv(FlutterDesktopWindow* window,
   runners.platform_task_runner = window->proxy.get();
   FlutterProjectArgs args;
   args.assets_path = properties.assets_path.c_str();
-  args.icu_data_path = properties.icu_data_path.c_str();
   args.command_line_argc = static_cast<int>(command_line.size());
   args.command_line_argv = command_line.data();
   args.custom_task_runners = &runners;

@@ -5,10 +5,12 @@
 //   void* proxy;
 //   void (*run_waiting_tasks)(void* proxy);
 //   auto* window = FlutterDesktopCreateWindowWithEventLoopProxy(
-//       {.title = "One", .width = 375, .height = 667}, {assets, icu, library}, {WakeUp, &loop},
+//       {.title = "One", .width = 375, .height = 667}, {assets, library}, {WakeUp, &loop},
 //       arguments, &proxy, &run_waiting_tasks);
-//   ...                          // WakeUp (any thread): have the main thread
-//   run_waiting_tasks(proxy) FlutterDesktopDestroyWindow(window);
+//   ...
+//   FlutterDesktopDestroyWindow(window);
+//
+// WakeUp is called on any thread, and has the main thread call run_waiting_tasks(proxy).
 #pragma once
 
 #include <cstddef>
@@ -34,7 +36,6 @@ struct FlutterDesktopWindowProperties {
 // Absolute paths.
 struct FlutterDesktopEngineProperties {
   std::string assets_path = {};
-  std::string icu_data_path = {};
   std::string aot_library_path = {};
   std::vector<std::string> switches = {};
 };

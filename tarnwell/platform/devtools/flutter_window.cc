@@ -72,7 +72,6 @@ FlutterWindow::FlutterWindow(uv_loop_t* loop, const Params& params,
   loop_handle_->wake_up.data = loop_handle_;
 
   const std::string assets = base::paths::JoinPaths({params.bundle, "flutter_assets"});
-  const std::string icu_data = base::paths::JoinPaths({params.bundle, "icudtl.dat"});
   const std::string library = base::paths::JoinPaths({params.bundle, "libapp.so"});
   const std::string entry[] = {std::to_string(id_),          std::to_string(params.runtime_holder),
                                std::to_string(params.width), std::to_string(params.height),
@@ -86,7 +85,7 @@ FlutterWindow::FlutterWindow(uv_loop_t* loop, const Params& params,
        .height = params.height,
        .prevent_resize = true,
        .hide_window = params.hide},
-      {.assets_path = assets, .icu_data_path = icu_data, .aot_library_path = library},
+      {.assets_path = assets, .aot_library_path = library},
       {[](void* handle) { uv_async_send(static_cast<uv_async_t*>(handle)); },
        &loop_handle_->wake_up},
       arguments, &loop_handle_->proxy, &loop_handle_->run_waiting_tasks);

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "engine/shell/desktop/desktop_window.h"
-#include "engine/shell/engine_log.h"
 
 namespace engine {
 namespace {
@@ -22,7 +21,7 @@ class HostWindow {
   HostWindow() {
     window_ = FlutterDesktopCreateWindowWithEventLoopProxy(
         {.title = "Test", .width = 375, .height = 667, .prevent_resize = true, .hide_window = true},
-        {.assets_path = "/", .icu_data_path = "/icudtl.dat", .aot_library_path = TEST_APP},
+        {.assets_path = "/", .aot_library_path = TEST_APP},
         {[](void* self) {
            const std::lock_guard lock(mutex);
            static_cast<HostWindow*>(self)->is_woken_ = true;
