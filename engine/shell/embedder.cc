@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/shell/engine_threads.h"
 #include "engine/shell/gl_surface.h"
 #include "engine/shell/shell.h"
 #include "engine/shell/update_description.h"
@@ -61,6 +62,8 @@ FlutterEngineResult Fail(FlutterEngineResult result, const char* function, const
   return result;
 }
 #define FAIL(result, function, message) return Fail(result, function, message, __LINE__)
+
+constexpr const char* kInitialize = "FlutterEngineInitialize";
 
 // A member, or its default when the caller's struct ends before it.
 template <typename Struct, typename Member>
@@ -221,16 +224,8 @@ PlatformView MakePlatformView(const FlutterRendererConfig& config, const Args* a
   return view;
 }
 
-}  // namespace
-
-// ---- Running --------------------------------------------------------------------------------
-
-FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const Args* args,
-                                     void* user_data, FlutterEngine* engine_out) {
-  constexpr const char* kInitialize = "FlutterEngineInitialize";
-  if (!engine_out) {
-    FAIL(kInvalidArguments, kInitialize, "The engine out parameter was missing.");
-  }
+// Whether an engine can be made of what the host gives. The first fault is told.
+FlutterEngineResult CheckArguments(const FlutterRendererConfig* config, const Args* args) {
   if (!args) {
     FAIL(kInvalidArguments, kInitialize, "The Flutter project arguments were missing.");
   }
@@ -258,8 +253,6 @@ FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const 
          "Multiple AOT sources specified. Embedders should provide either *_snapshot_* buffers or "
          "aot_data, not both.");
   }
-  const auto host = std::make_shared<HostLink>(user_data);
-  Settings settings = MakeSettings(args, host);
   const int semantics_callbacks = (Given(args, &Args::update_semantics_callback2) != nullptr) +
                                   (Given(args, &Args::update_semantics_callback) != nullptr) +
                                   (Given(args, &Args::update_semantics_node_callback) ||
@@ -276,12 +269,12 @@ FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const 
   if (config->type != kOpenGL && config->type != kSoftware) {
     FAIL(kInternalInconsistency, kInitialize, "Could not infer platform view creation callback.");
   }
-  const FlutterCustomTaskRunners* custom = Given(args, &Args::custom_task_runners);
-  if (!custom) {
+  const FlutterCustomTaskRunners* runners = Given(args, &Args::custom_task_runners);
+  if (!runners) {
     FAIL(kInvalidArguments, kInitialize,
          "Could not set up or infer thread configuration to run the Flutter engine on.");
   }
-  if (!custom->platform_task_runner) {
+  if (!runners->platform_task_runner) {
     FAIL(kInternalInconsistency, kInitialize, "Task runner configuration was invalid.");
   }
   if (Given(args, &Args::dart_entrypoint_argc) > 0 && !Given(args, &Args::dart_entrypoint_argv)) {
@@ -289,6 +282,22 @@ FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const 
          "Could not determine Dart entrypoint arguments as dart_entrypoint_argc was set, but "
          "dart_entrypoint_argv was null.");
   }
+  return kSuccess;
+}
+
+}  // namespace
+
+// ---- Running --------------------------------------------------------------------------------
+
+FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const Args* args,
+                                     void* user_data, FlutterEngine* engine_out) {
+  if (!engine_out) {
+    FAIL(kInvalidArguments, kInitialize, "The engine out parameter was missing.");
+  }
+  const FlutterEngineResult result = CheckArguments(config, args);
+  if (result != kSuccess) return result;
+  const auto host = std::make_shared<HostLink>(user_data);
+  Settings settings = MakeSettings(args, host);
   RunConfiguration run = MakeRunConfiguration(args, settings);
   if (!run.IsValid()) {
     FAIL(kInvalidArguments, kInitialize,
@@ -300,8 +309,8 @@ FlutterEngineResult FlutterEngineRun(const FlutterRendererConfig* config, const 
   if (const auto request = Given(args, &Args::vsync_callback)) {
     engine->vsync = std::make_shared<EmbedderVsync>(request, host);
   }
-  const TaskRunners runners =
-      EngineThreads::Get().RunnersFor(base::RefPtr<base::TaskRunner>(custom->platform_task_runner));
+  const TaskRunners runners = EngineThreads::Get().RunnersFor(base::RefPtr<base::TaskRunner>(
+      Given(args, &Args::custom_task_runners)->platform_task_runner));
   PlatformView view = MakePlatformView(*config, args, user_data, engine->vsync);
   const auto neighbour = std::ranges::find(live_engines, run.image, &EmbedderEngine::image);
   if (neighbour != live_engines.end()) {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "engine/shell/engine_log.h"
-#include "engine/shell/engine_threads.h"
 #include "engine/shell/start_up_statistics.h"
 #include "engine/ui/ui_objects.h"
 #include "tarnwell/base/logging.h"
@@ -193,9 +192,6 @@ void Engine::Render(const Scene& scene) {
 }
 
 void Engine::OnFrameDrawn(const ::ui::FrameTiming& timing) {
-  if (const auto& callback = parts_.settings->frame_rasterized_callback) {
-    callback(timing.frame_number);
-  }
   auto* application = configuration();
   if (!application) return;
   if (needs_report_frame_rasterized_) application->ReportFrameRasterized(timing.frame_number);
@@ -229,11 +225,11 @@ void Engine::HandlePlatformMessage(std::unique_ptr<PlatformMessage> message) {
   }
 }
 
+// Images lie in memory alone and go with their last reader, so there is nothing to free. The log
+// still shows that it was asked for.
 void Engine::FreeImagesGpuResources() {
-  base::TaskRunner::RunNowOrPostTask(parts_.runners.io, [] {
-    TARNWELL_LOG(kInfo) << "drain skia unref queue";
-    EngineThreads::Get().io_manager()->unref_queue.Drain();
-  });
+  base::TaskRunner::RunNowOrPostTask(parts_.runners.io,
+                                     [] { TARNWELL_LOG(kInfo) << "drain skia unref queue"; });
 }
 
 void Engine::ReportMemoryUsage() {

@@ -7,9 +7,7 @@
 #include <vector>
 
 #include "engine/layers/layer_tree.h"
-#include "engine/raster/pixel_view.h"
 #include "engine/shell/changed_pixels.h"
-#include "engine/shell/io_manager.h"
 #include "engine/shell/surface.h"
 #include "engine/ui/include/ui_data.h"
 #include "engine/ui/snapshot_delegate.h"

@@ -37,7 +37,6 @@ struct Settings {
   std::function<void()> root_isolate_shutdown_callback;  // in the isolate, which ends then
   std::function<void(int64_t deadline_micros)> idle_notification_callback;
   std::function<void(const std::string& tag, const std::string& text)> log_message_callback;
-  std::function<void(int64_t frame_number)> frame_rasterized_callback;
 };
 
 // `command_line` begins with the program's name. A switch is --name or --name=value; what isn't

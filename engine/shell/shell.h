@@ -4,7 +4,6 @@
 #include <memory>
 
 #include "engine/shell/engine.h"
-#include "engine/shell/engine_threads.h"
 
 namespace engine {
 
