@@ -11,6 +11,28 @@
 
 namespace vm::kernel {
 
+namespace {
+
+// What an entry is, as its first byte tells. The tags without a name all stand for an object.
+enum PoolTag : uint8_t {
+  kInteger = 2,
+  kRecordField = 3,
+  kRecordFieldOrder = 4,
+  kInstanceField = 10,
+  kClosure = 19,  // with the entries of its own code behind it, up to
+  kEndOfClosure = 20,
+  kNative = 21,
+  kSubtypeTestCache = 22,
+  kNoTypeArguments = 24,
+  kDirectCall = 28,
+  kInterfaceCall = 29,
+  kInstantiatedInterfaceCall = 30,
+  kDynamicCall = 31,
+  kForwardedDynamicCall = 32,
+};
+
+}  // namespace
+
 void BytecodeReaderHelper::ReadConstantPool(Function& function, std::span<Value> pool) {
   if (ReadPoolEntries(function, pool, 0) != static_cast<int64_t>(pool.size()) - 1) {
     RaiseCompilationError("The end of a closure's constants has no beginning.");
@@ -23,12 +45,6 @@ int64_t BytecodeReaderHelper::ReadPoolEntries(Function& function, std::span<Valu
                                               int64_t first) {
   CheckNativeStack();
   const int64_t size = pool.size();
-  const auto shape_at = [&](uint32_t index) -> const Array& {
-    auto* type = index < pool.size() ? As<TypeObject>(pool[index]) : nullptr;
-    if (!type || type->kind != TypeKind::kRecord)
-      RaiseCompilationError("A field's record has no type.");
-    return To<Array>(type->names);
-  };
   for (int64_t i = first; i < size; ++i) {
     // An entry with several slots puts them behind each other.
     const auto fill = [&](std::initializer_list<Value> values) {
@@ -38,7 +54,7 @@ int64_t BytecodeReaderHelper::ReadPoolEntries(Function& function, std::span<Valu
       std::ranges::copy(values, pool.begin() + i);
       i += values.size() - 1;
     };
-    switch (const uint8_t tag = reader_.ReadByte()) {
+    switch (reader_.ReadByte()) {
       case 1:
       case 9:
       case 11:
@@ -47,83 +63,67 @@ int64_t BytecodeReaderHelper::ReadPoolEntries(Function& function, std::span<Valu
       case 27:
         pool[i] = ReadObject();
         break;
-      case 2:
+      case kInteger:
         reader_.ReadUInt();
         pool[i] = SmallInteger(reader_.ReadUInt());
         break;
-      case 3: {
-        const Array& shape = shape_at(reader_.ReadUInt());
+      case kRecordField: {
+        const Array& shape = ReadShape(pool);
         pool[i] = SmallInteger(IntegerOf(shape.data()[0]) - (shape.length() - 1) +
                                ShapeIndex(shape, ReadObject()));
         break;
       }
-      case 4: {
-        const Array& shape = shape_at(reader_.ReadUInt());
-        const Array& names = Read<Array>("a list of names");
-        if (names.length() != shape.length() - 1) RaiseCompilationError("A record misses a field.");
-        // The list itself may be shared with other pools.
-        Array& order = group_.heap.NewArray(names.length());
-        bool in_order = true;
-        for (int64_t name = 0; name < names.length(); ++name) {
-          const int64_t index = ShapeIndex(shape, names.data()[name]);
-          order.data()[name] = SmallInteger(index);
-          in_order &= index == name;
-        }
-        pool[i] = in_order ? Value() : order.value();
+      case kRecordFieldOrder:
+        pool[i] = ReadFieldOrder(ReadShape(pool));
         break;
-      }
-      case 10: {
+      case kInstanceField: {
         const Field& field = Read<Field>("a field");
         if (field.is_static) RaiseCompilationError("An instance has no static field.");
         fill({SmallInteger(field.is_virtual ? -field.index : field.index), field.value()});
         break;
       }
-      case 19: {
-        const uint32_t index = reader_.ReadUInt();
-        if (index >= closures_.size()) RaiseCompilationError("The code has no such closure.");
-        pool[i] = closures_[index]->value();
-        const TypeParameterScope outside = type_parameters_;
-        type_parameters_ = {OuterTypeParameters(*closures_[index]),
-                            VisibleTypeParameters(*closures_[index])};
-        i = ReadPoolEntries(function, pool, i + 1);
-        type_parameters_ = outside;
-        if (i >= size || !pool[i].IsNull()) {
-          RaiseCompilationError("A closure's constants have no end.");
-        }
+      case kClosure:
+        i = ReadClosureEntries(function, pool, i);
         break;
-      }
-      case 20:
+      case kEndOfClosure:
         pool[i] = Value();
         return i;
-      case 21:
+      case kNative:
         pool[i] = ReadNativeEntry(function);
         break;
-      case 22:
+      case kSubtypeTestCache:
         pool[i] = group_.heap.New<SubtypeTestCache>().value();
         break;
-      case 24:
+      case kNoTypeArguments:
         pool[i] = NewTypeArguments(group_, {});
         break;
-      case 28:
-      case 29:
-      case 31:
-      case 32: {
-        Value target = ReadObject();
-        if (tag == 31) {
-          const std::string name = ToText(target, group_.classes);
-          if (!name.starts_with("get:") && name != "==") {
-            target = group_.symbols.Symbol(group_.heap, "dyn:" + name);
-          }
-        } else if (auto* callee = As<Function>(target); callee && tag == 32) {
-          target = DynamicInvocationForwarder(group_, *callee).value();
-        }
+      case kDirectCall:
+      case kInterfaceCall: {
+        const Value target = ReadObject();
         fill({target, ReadObject()});
         break;
       }
-      case 30: {
+      case kInstantiatedInterfaceCall: {
         const Value target = ReadObject();
         const Value descriptor = ReadObject();
         fill({target, descriptor, ReadObject()});
+        break;
+      }
+      case kDynamicCall: {
+        Value selector = ReadObject();
+        const std::string name = ToText(selector, group_.classes);
+        if (!name.starts_with("get:") && name != "==") {
+          selector = group_.symbols.Symbol(group_.heap, "dyn:" + name);
+        }
+        fill({selector, ReadObject()});
+        break;
+      }
+      case kForwardedDynamicCall: {
+        Value target = ReadObject();
+        if (auto* callee = As<Function>(target)) {
+          target = DynamicInvocationForwarder(group_, *callee).value();
+        }
+        fill({target, ReadObject()});
         break;
       }
       default:
@@ -131,6 +131,48 @@ int64_t BytecodeReaderHelper::ReadPoolEntries(Function& function, std::span<Valu
     }
   }
   return size - 1;
+}
+
+// The closure at `index`, and what its code refers to: the index of its end.
+int64_t BytecodeReaderHelper::ReadClosureEntries(Function& function, std::span<Value> pool,
+                                                 int64_t index) {
+  const uint32_t number = reader_.ReadUInt();
+  if (number >= closures_.size()) RaiseCompilationError("The code has no such closure.");
+  const Function& closure = *closures_[number];
+  pool[index] = closure.value();
+  const TypeParameterScope outside = type_parameters_;
+  type_parameters_ = {OuterTypeParameters(closure), VisibleTypeParameters(closure)};
+  const int64_t end = ReadPoolEntries(function, pool, index + 1);
+  type_parameters_ = outside;
+  if (end >= static_cast<int64_t>(pool.size()) || !pool[end].IsNull()) {
+    RaiseCompilationError("A closure's constants have no end.");
+  }
+  return end;
+}
+
+// How many fields a record has, then the names of some: from the type in an earlier entry.
+const Array& BytecodeReaderHelper::ReadShape(std::span<const Value> pool) {
+  const uint32_t index = reader_.ReadUInt();
+  auto* type = index < pool.size() ? As<TypeObject>(pool[index]) : nullptr;
+  if (!type || type->kind != TypeKind::kRecord) {
+    RaiseCompilationError("A field's record has no type.");
+  }
+  return To<Array>(type->names);
+}
+
+// Where a record has the fields that code names in an order of its own; null for the same order.
+Value BytecodeReaderHelper::ReadFieldOrder(const Array& shape) {
+  const Array& names = Read<Array>("a list of names");
+  if (names.length() != shape.length() - 1) RaiseCompilationError("A record misses a field.");
+  // The list itself may be shared with other pools.
+  Array& order = group_.heap.NewArray(names.length());
+  bool in_order = true;
+  for (int64_t i = 0; i < names.length(); ++i) {
+    const int64_t index = ShapeIndex(shape, names.data()[i]);
+    order.data()[i] = SmallInteger(index);
+    in_order &= index == i;
+  }
+  return in_order ? Value() : order.value();
 }
 
 int64_t BytecodeReaderHelper::ShapeIndex(const Array& shape, Value name) const {

@@ -156,6 +156,9 @@ class BytecodeReaderHelper {
   // bytecode_pool.cc
   void ReadConstantPool(Function& function, std::span<Value> pool);
   int64_t ReadPoolEntries(Function& function, std::span<Value> pool, int64_t first);
+  int64_t ReadClosureEntries(Function& function, std::span<Value> pool, int64_t index);
+  const Array& ReadShape(std::span<const Value> pool);
+  Value ReadFieldOrder(const Array& shape);
   Value ReadNativeEntry(Function& function);
   int64_t ShapeIndex(const Array& shape, Value name) const;
 
