@@ -278,16 +278,7 @@ Contestant* Contest::Find(const Entrant& entrant) const {
 
 bool Contest::Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
                    std::vector<Entrant> entrants) {
-  // A tap elsewhere, or too late, is no second one.
-  for (size_t i = 0; i < contestants_.size(); ++i) {
-    Contestant& first = *contestants_[i];
-    const auto is_first = [&](const Entrant& entrant) { return Enters(entrant, first); };
-    if (first.IsBetweenTaps() && (time - first.last_tap > kDoubleTapTime ||
-                                  Length(Difference(place, first.place())) > kDoubleTapSlop ||
-                                  std::ranges::none_of(entrants, is_first))) {
-      Cancel(first, time);
-    }
-  }
+  CancelFirstTaps(place, time, entrants);
   TellHeldTaps(time);
 
   const bool stops_glide = std::ranges::any_of(
@@ -300,13 +291,9 @@ bool Contest::Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
     if (contestant && contestant->stage == Stage::kHeld) continue;
     if (std::ranges::find(mine, contestant) != mine.end()) continue;
     if (!contestant) {
-      contestants_.push_back(
-          std::make_unique<Contestant>(*entrant.owner, entrant.taker, std::move(entrant.handlers)));
-      contestant = contestants_.back().get();
+      contestant = &NewContestant(std::move(entrant));
       contestant->may_tap = !stops_glide;
       contestant->is_mouse = is_mouse;
-      contestant->may_rest =
-          contestant->taker ? contestant->taker->WaitsForRest() : contestant->Is(kLongPress);
       fresh.push_back(contestant);
     }
     contestant->Add(finger, place, time);
@@ -315,7 +302,36 @@ bool Contest::Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
   }
   touches_.back().contestants = mine;
 
-  // Who comes when another one has won already has no chance.
+  CancelLatecomers(mine, fresh, time);
+  for (Contestant* contestant : fresh) Begin(*contestant, time);
+  return !stops_glide;
+}
+
+// A tap elsewhere, or too late, is no second one.
+void Contest::CancelFirstTaps(Point place, TimePoint time, const std::vector<Entrant>& entrants) {
+  for (size_t i = 0; i < contestants_.size(); ++i) {
+    Contestant& first = *contestants_[i];
+    const auto is_first = [&](const Entrant& entrant) { return Enters(entrant, first); };
+    if (first.IsBetweenTaps() && (time - first.last_tap > kDoubleTapTime ||
+                                  Length(Difference(place, first.place())) > kDoubleTapSlop ||
+                                  std::ranges::none_of(entrants, is_first))) {
+      Cancel(first, time);
+    }
+  }
+}
+
+Contestant& Contest::NewContestant(Entrant entrant) {
+  contestants_.push_back(
+      std::make_unique<Contestant>(*entrant.owner, entrant.taker, std::move(entrant.handlers)));
+  Contestant& contestant = *contestants_.back();
+  contestant.may_rest =
+      contestant.taker ? contestant.taker->WaitsForRest() : contestant.Is(kLongPress);
+  return contestant;
+}
+
+// Who comes when another one has won already has no chance.
+void Contest::CancelLatecomers(const std::vector<Contestant*>& mine,
+                               const std::vector<Contestant*>& fresh, TimePoint time) {
   for (const Contestant* winner : mine) {
     if (winner->stage != Stage::kWon) continue;
     for (Contestant* other : mine) {
@@ -327,16 +343,15 @@ bool Contest::Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
       }
     }
   }
-  for (Contestant* contestant : fresh) {
-    if (contestant->taker) contestant->taker->Touched();
-    if (contestant->stage != Stage::kWaits) continue;
-    contestant->Tell(State::kBegan, time);
-    if (contestant->may_rest) {
-      contestant->pressed_at = time;
-      contestant->time_is_up.Set(*contestant->owner, kLongPressTime);
-    }
-  }
-  return !stops_glide;
+}
+
+void Contest::Begin(Contestant& contestant, TimePoint time) {
+  if (contestant.taker) contestant.taker->Touched();
+  if (contestant.stage != Stage::kWaits) return;
+  contestant.Tell(State::kBegan, time);
+  if (!contestant.may_rest) return;
+  contestant.pressed_at = time;
+  contestant.time_is_up.Set(*contestant.owner, kLongPressTime);
 }
 
 void Contest::Move(int32_t finger, Point place, TimePoint time) {

@@ -152,6 +152,11 @@ class Contest {
   };
 
   Contestant* Find(const Entrant& entrant) const;
+  void CancelFirstTaps(Point place, TimePoint time, const std::vector<Entrant>& entrants);
+  Contestant& NewContestant(Entrant entrant);
+  void CancelLatecomers(const std::vector<Contestant*>& mine, const std::vector<Contestant*>& fresh,
+                        TimePoint time);
+  void Begin(Contestant& contestant, TimePoint time);
   bool Accept(Contestant& contestant, TimePoint time);
   void Finish(Contestant& tap, TimePoint time);
   void Cancel(Contestant& contestant, TimePoint time);
