@@ -4,9 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "framework/handle_scope.h"
 #include "framework/input/focus.h"
-#include "framework/render/layout_node.h"
 #include "framework/render/painter.h"
 #include "framework/render/rects.h"
 #include "framework/text/utf16.h"
@@ -91,17 +89,8 @@ void RenderInput::Visit(vm::Visitor& visitor) const {
 
 // ---- Boxes ----------------------------------------------------------------------------------
 
-EdgeInsets RenderInput::Insets() const {
-  for (const RenderObject* object = parent(); object; object = object->parent()) {
-    if (const auto* node = dynamic_cast<const RenderLayoutNode*>(object)) {
-      return node->layout().insets;
-    }
-  }
-  return {};
-}
-
 Rect RenderInput::Content() const {
-  const EdgeInsets insets = Insets();
+  const EdgeInsets insets = EdgesOfElement();
   return {insets.left, insets.top, std::max(0.f, size().width - insets.left - insets.right),
           std::max(0.f, size().height - insets.top - insets.bottom)};
 }

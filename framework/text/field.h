@@ -91,7 +91,6 @@ class RenderInput final : public RenderObject, public DragTaker {
 
   // Letters may be higher than their line.
   float LettersBeyondLine() const { return props_.text.font_size / 2; }
-  EdgeInsets Insets() const;
   Rect Content() const;
   Point TextOrigin() const;
   Point InText(Point finger) const;
