@@ -1,7 +1,6 @@
 #include "framework/slots.h"
 
 #include "framework/render/render_object.h"
-#include "framework/window.h"
 
 namespace framework {
 

@@ -1,5 +1,4 @@
 #include "framework/window.h"
-#include "framework/scroll/section.h"
 
 #include <algorithm>
 #include <utility>
@@ -10,6 +9,7 @@
 #include "framework/pages/page_stack.h"
 #include "framework/render/layout_node.h"
 #include "framework/render/painter.h"
+#include "framework/scroll/section.h"
 
 namespace framework {
 

@@ -182,9 +182,9 @@ class Variant {
 
 // A variant of many tags, few of which carry something, names these:
 //
-//   struct FontFamilyName : FontFamilyNameTags,
-//                           Keywords<FontFamilyNameTags::Tag, With<FontFamilyNameTags::Title,
-//                           StrRef>>
+//   struct FontFamilyName
+//       : FontFamilyNameTags,
+//         Keywords<FontFamilyNameTags::Tag, With<FontFamilyNameTags::Title, StrRef>> {…};
 template <auto kTag, class Payload>
 struct With {};
 

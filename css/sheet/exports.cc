@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "css/parser/declarations.h"
-#include "css/parser/longhands.h"
 #include "css/parser/selectors.h"
 #include "css/parser/stylesheet_parser.h"
+#include "css/parser/value_grammar.h"
 #include "css/parser/variables.h"
 #include "css/sheet/json.h"
 #include "css/sheet/resource.h"

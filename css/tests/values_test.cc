@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "css/base/string_store.h"
-#include "css/sheet/exports.h"
 #include "css/values/initial_values.h"
 #include "css/values/keyword_text.h"
 #include "css/values/property.h"

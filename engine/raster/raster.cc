@@ -1,7 +1,6 @@
 #include "engine/raster/raster.h"
 
 #include "engine/display_list/bounds.h"
-#include "engine/raster/filters.h"
 #include "engine/raster/painter.h"
 
 namespace engine {

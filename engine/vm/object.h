@@ -441,7 +441,7 @@ struct Function : HeapObject {
   AsyncModifier modifier;
   bool is_const;
   bool reload_mark;    // an update means this one to replace the old one
-  uint8_t recognized;  // a RecognizedKind, 0: none
+  uint8_t recognized;  // which native the interpreter runs in its place; 0: none
   int32_t position;    // in its script, negative when it has none
   int32_t end_position;
   Value name;

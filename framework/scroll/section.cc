@@ -5,7 +5,6 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "framework/handle_scope.h"
 #include "framework/log.h"
 #include "framework/render/layout_node.h"
 #include "framework/render/painter.h"

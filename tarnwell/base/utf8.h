@@ -2,8 +2,9 @@
 
 // The characters of texts in UTF-8 and UTF-16, one at a time:
 //
-//   for (size_t i = 0; i < text.size();) AppendCharacter(TakeCharacter(text,
-//   i).value_or(kReplacement), out);
+//   for (size_t i = 0; i < text.size();) {
+//     AppendCharacter(TakeCharacter(text, i).value_or(kReplacement), out);
+//   }
 //
 // Scripts cut texts anywhere: half of a surrogate pair is read and written like any other
 // character. Who can't use it asks IsHalfOfPair.

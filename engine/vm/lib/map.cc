@@ -4,7 +4,6 @@
 #include <bit>
 #include <cmath>
 
-#include "engine/vm/exceptions.h"
 #include "engine/vm/lib/string.h"
 #include "engine/vm/lib/typed_data.h"
 #include "engine/vm/resolver.h"

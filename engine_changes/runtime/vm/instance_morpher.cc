@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/vm/exceptions.h"
 #include "engine/vm/lib/list.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/vm_entry.h"

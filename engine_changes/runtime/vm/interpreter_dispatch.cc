@@ -3,7 +3,6 @@
 // interpreter_calls.cc, everything else is in interpreter_entries.cc.
 #include <functional>
 
-#include "engine/vm/exceptions.h"
 #include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/interpreter.h"
 

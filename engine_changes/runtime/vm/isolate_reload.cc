@@ -12,7 +12,6 @@
 #include "engine/vm/types.h"
 #include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/interpreter.h"
-#include "engine_changes/runtime/vm/member_resolver.h"
 #include "engine_changes/runtime/vm/qp_stat.h"
 
 namespace vm {

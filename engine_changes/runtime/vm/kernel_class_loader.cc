@@ -9,7 +9,6 @@
 #include "engine_changes/runtime/vm/bytecode.h"
 #include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
-#include "engine_changes/runtime/vm/member_resolver.h"
 
 namespace vm::kernel {
 namespace {

@@ -1,10 +1,8 @@
 #include "engine_changes/runtime/vm/member_resolver.h"
 
-#include "engine/vm/lib/list.h"
 #include "engine/vm/lib/string.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
-#include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/interpreter.h"
 

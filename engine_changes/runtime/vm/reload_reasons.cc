@@ -1,6 +1,5 @@
 #include "engine_changes/runtime/vm/reload_reasons.h"
 
-#include "engine/vm/exceptions.h"
 #include "engine/vm/resolver.h"
 #include "tarnwell/base/json_text.h"
 

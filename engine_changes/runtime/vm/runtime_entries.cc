@@ -1,6 +1,5 @@
 #include "engine_changes/runtime/vm/runtime_entries.h"
 
-#include "engine/vm/exceptions.h"
 #include "engine/vm/lib/typed_data.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"

@@ -1,7 +1,6 @@
 #include <array>
 #include <bit>
 
-#include "tarnwell/css/css_color.h"
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/components/part_style.h"

@@ -9,7 +9,6 @@
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/ffi.h"
 #include "engine_changes/runtime/vm/kernel_class_loader.h"
-#include "engine_changes/runtime/vm/member_resolver.h"
 
 using enum vm::KernelBytecode::Opcode;
 

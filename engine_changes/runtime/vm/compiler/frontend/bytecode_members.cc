@@ -1,8 +1,5 @@
 // The fields and functions of a class.
-#include "engine/vm/exceptions.h"
-#include "engine/vm/lib/list.h"
 #include "engine/vm/resolver.h"
-#include "engine/vm/types.h"
 #include "engine_changes/runtime/vm/compiler/frontend/bytecode_reader.h"
 #include "engine_changes/runtime/vm/compiler/frontend/kernel_translation_helper.h"
 #include "engine_changes/runtime/vm/member_resolver.h"

@@ -7,7 +7,6 @@
 #include "engine/vm/resolver.h"
 #include "engine_changes/runtime/vm/class_finalizer.h"
 #include "engine_changes/runtime/vm/compiler/frontend/declarations.h"
-#include "engine_changes/runtime/vm/member_resolver.h"
 
 namespace vm::kernel {
 namespace {
