@@ -68,6 +68,83 @@ void Smooth(std::vector<float>& values, const Cells& cells, size_t distance) {
   }
 }
 
+// A picture in cells: the values of each channel, row by row.
+struct Grid {
+  const int channels;
+  const Cells across, down;
+  const int row_length;  // with empty cells behind it, which keep the rows apart
+  std::vector<float> values;
+
+  Grid(const Channels& picture, float sigma_x, float sigma_y)
+      : channels(picture.count),
+        across(picture.bounds.left, picture.bounds.right, sigma_x),
+        down(picture.bounds.top, picture.bounds.bottom, sigma_y),
+        row_length((across.count + across.Reach()) * channels),
+        values(static_cast<size_t>(row_length) * down.count) {}
+
+  float* Row(int row) { return &values[static_cast<size_t>(row) * row_length]; }
+};
+
+uint8_t* RowOf(const Channels& picture, int y) {
+  return picture.bytes + (y - picture.bounds.top) * picture.stride;
+}
+
+void Gather(const Channels& picture, Grid& grid) {
+  const IRect& bounds = picture.bounds;
+  const int channels = grid.channels, width = bounds.Width() * channels;
+  std::vector<uint16_t> sums(width);  // of the pixels above each other in a cell, which are few
+  for (int row = 1, y = bounds.top; y < bounds.bottom; ++row) {
+    std::ranges::fill(sums, 0);
+    for (const int end = std::min(grid.down.EndOf(row), bounds.bottom); y < end; ++y) {
+      const uint8_t* bytes = RowOf(picture, y);
+      for (int n = 0; n < width; ++n) sums[n] += bytes[n];
+    }
+    float* cell = grid.Row(row);
+    const uint16_t* sum = sums.data();
+    for (int column = 1, x = bounds.left; x < bounds.right; ++column) {
+      cell += channels;
+      for (const int end = std::min(grid.across.EndOf(column), bounds.right); x < end; ++x) {
+        for (int channel = 0; channel < channels; ++channel) cell[channel] += *sum++;
+      }
+    }
+  }
+}
+
+// Each pixel lies between four cells: first all rows of cells become as wide as the picture.
+void Spread(Grid& grid, const Channels& picture) {
+  const IRect& bounds = picture.bounds;
+  const int channels = grid.channels, width = bounds.Width() * channels;
+  std::vector<Cells::Place> places;
+  for (int x = bounds.left; x < bounds.right; ++x) places.push_back(grid.across.PlaceOf(x));
+  const auto widen = [&](int row, std::vector<uint8_t>& bytes) {
+    uint8_t* byte = bytes.data();
+    for (const auto& [column, part] : places) {
+      const float *cell = grid.Row(row) + column * channels, *next = cell + channels;
+      for (int channel = 0; channel < channels; ++channel) {
+        const float value = cell[channel] + (next[channel] - cell[channel]) * part;
+        *byte++ = static_cast<uint8_t>(value + 0.5f);
+      }
+    }
+  };
+  std::vector<uint8_t> upper(width), lower(width);
+  int lower_row = grid.down.PlaceOf(bounds.top).cell;
+  widen(lower_row, lower);
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    const auto [row, part] = grid.down.PlaceOf(y);
+    if (row == lower_row) {
+      std::swap(upper, lower);
+      widen(++lower_row, lower);
+    }
+    const auto lower_part = static_cast<uint16_t>(part * 256);
+    const auto upper_part = static_cast<uint16_t>(256 - lower_part);
+    uint8_t* bytes = RowOf(picture, y);
+    for (int n = 0; n < width; ++n) {
+      const auto sum = static_cast<uint16_t>(upper[n] * upper_part + lower[n] * lower_part + 128);
+      bytes[n] = static_cast<uint8_t>(sum >> 8);
+    }
+  }
+}
+
 }  // namespace
 
 int CellLength(float sigma) {
@@ -76,65 +153,12 @@ int CellLength(float sigma) {
 }
 
 void WideBlur(const Channels& picture, float sigma_x, float sigma_y) {
-  const IRect& bounds = picture.bounds;
-  if (bounds.IsEmpty()) return;
-  const int channels = picture.count, width = bounds.Width() * channels;
-  const Cells across(bounds.left, bounds.right, sigma_x), down(bounds.top, bounds.bottom, sigma_y);
-  // Empty cells between the rows keep these apart.
-  const int row_length = (across.count + across.Reach()) * channels;
-  std::vector<float> cells(static_cast<size_t>(row_length) * down.count);
-  const auto row_of = [&](int row) { return &cells[static_cast<size_t>(row) * row_length]; };
-  const auto bytes_of = [&](int y) { return picture.bytes + (y - bounds.top) * picture.stride; };
-
-  std::vector<uint16_t> sums(width);  // of the pixels above each other in a cell, which are few
-  for (int row = 1, y = bounds.top; y < bounds.bottom; ++row) {
-    std::ranges::fill(sums, 0);
-    for (const int end = std::min(down.EndOf(row), bounds.bottom); y < end; ++y) {
-      const uint8_t* bytes = bytes_of(y);
-      for (int n = 0; n < width; ++n) sums[n] += bytes[n];
-    }
-    float* cell = row_of(row);
-    const uint16_t* sum = sums.data();
-    for (int column = 1, x = bounds.left; x < bounds.right; ++column) {
-      cell += channels;
-      for (const int end = std::min(across.EndOf(column), bounds.right); x < end; ++x) {
-        for (int channel = 0; channel < channels; ++channel) cell[channel] += *sum++;
-      }
-    }
-  }
-
-  Smooth(cells, across, channels);
-  Smooth(cells, down, row_length);
-
-  std::vector<Cells::Place> places;
-  for (int x = bounds.left; x < bounds.right; ++x) places.push_back(across.PlaceOf(x));
-  const auto widen = [&](int row, std::vector<uint8_t>& bytes) {
-    uint8_t* byte = bytes.data();
-    for (const auto& [column, part] : places) {
-      const float *cell = row_of(row) + column * channels, *next = cell + channels;
-      for (int channel = 0; channel < channels; ++channel) {
-        const float value = cell[channel] + (next[channel] - cell[channel]) * part;
-        *byte++ = static_cast<uint8_t>(value + 0.5f);
-      }
-    }
-  };
-  std::vector<uint8_t> upper(width), lower(width);
-  int lower_row = down.PlaceOf(bounds.top).cell;
-  widen(lower_row, lower);
-  for (int y = bounds.top; y < bounds.bottom; ++y) {
-    const auto [row, part] = down.PlaceOf(y);
-    if (row == lower_row) {
-      std::swap(upper, lower);
-      widen(++lower_row, lower);
-    }
-    const auto lower_part = static_cast<uint16_t>(part * 256);
-    const auto upper_part = static_cast<uint16_t>(256 - lower_part);
-    uint8_t* bytes = bytes_of(y);
-    for (int n = 0; n < width; ++n) {
-      const auto sum = static_cast<uint16_t>(upper[n] * upper_part + lower[n] * lower_part + 128);
-      bytes[n] = static_cast<uint8_t>(sum >> 8);
-    }
-  }
+  if (picture.bounds.IsEmpty()) return;
+  Grid grid(picture, sigma_x, sigma_y);
+  Gather(picture, grid);
+  Smooth(grid.values, grid.across, grid.channels);
+  Smooth(grid.values, grid.down, grid.row_length);
+  Spread(grid, picture);
 }
 
 }  // namespace engine
