@@ -244,14 +244,15 @@ Value BytecodeReaderHelper::ReadClass() {
 }
 
 Value BytecodeReaderHelper::ReadMember(uint32_t header) {
+  const bool is_field = header & 0x20, is_constructor = header & 0x40;
   Class& klass = Read<Class>("a class");
   Value name = ReadSymbol();
   const std::string class_text = ToText(klass.value(), group_.classes);
-  if (header & 0x20) {
+  if (is_field) {
     if (Field* field = FindOwnField(group_, klass, name)) return field->value();
     KernelFatal("Unable to find field %s in %s", MemberText(name).c_str(), class_text.c_str());
   }
-  if (header & 0x40) name = TranslationHelper::ConstructorName(group_, klass, name);
+  if (is_constructor) name = TranslationHelper::ConstructorName(group_, klass, name);
   if (declared_ && declared_->name == name && declared_->owner == klass.value()) {
     return declared_->value();
   }
@@ -261,7 +262,8 @@ Value BytecodeReaderHelper::ReadMember(uint32_t header) {
 }
 
 Value BytecodeReaderHelper::ReadName(uint32_t header) {
-  if (header & 0x20) return ReadString();
+  const bool is_public = header & 0x20;
+  if (is_public) return ReadString();
   const Value library = ReadObject();
   const Value name = ReadString();
   auto* owner = As<Library>(library);
@@ -270,10 +272,11 @@ Value BytecodeReaderHelper::ReadName(uint32_t header) {
 
 Value BytecodeReaderHelper::ReadArgumentsDescriptor(uint32_t header) {
   constexpr uint32_t kMostArguments = 255;  // a call instruction counts them in a byte
+  const bool has_names = header & 0x20, has_type_arguments = header & 0x40;
   const uint32_t count = reader_.ReadUInt();
-  const uint32_t type_arguments = header & 0x40 ? reader_.ReadUInt() : 0;
+  const uint32_t type_arguments = has_type_arguments ? reader_.ReadUInt() : 0;
   std::vector<Value> names;
-  if (header & 0x20) names = ReadObjects(reader_.ReadCount());
+  if (has_names) names = ReadObjects(reader_.ReadCount());
   if (count > kMostArguments || type_arguments > kMostArguments || names.size() > count) {
     RaiseCompilationError("A call has too many arguments.");
   }
@@ -294,17 +297,19 @@ Value BytecodeReaderHelper::ReadScript(uint32_t header) {
   Script& script = group_.heap.New<Script>();
   script.info = info_.value();
   script.url = script.resolved_url = ReadSymbol();
-  if ((header & 0x20) == 0) return script.value();
+  const bool has_source_file = header & 0x20;
+  if (!has_source_file) return script.value();
 
   const At at(*this, Slot(kSourceFilesOffset) + reader_.ReadUInt());
   const uint32_t flags = reader_.ReadUInt();
+  const bool has_line_starts = flags & 1, has_source = flags & 2;
   script.url = ReadSymbol();
-  if (flags & 1) {
+  if (has_line_starts) {
     const At starts(*this, Slot(kLineStartsOffset) + reader_.ReadUInt());
     const uint32_t count = reader_.ReadCount();
     script.line_starts = reader_.ReadLineStartsData(group_, count);
   }
-  if (flags & 2) script.source = ReadString(false);
+  if (has_source) script.source = ReadString(false);
   return script.value();
 }
 
