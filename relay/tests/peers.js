@@ -226,7 +226,7 @@ class UsbmuxdRequest {
 function startRelay(t, args, usbmuxd = '/nonexistent') {
   const program = path.join(process.env.BIN, 'VZRemoteDebugProxy');
   const relay = spawn(program, [...args, `--usbmuxd=${usbmuxd}`], { stdio: ['ignore', 'ignore', 'pipe'] });
-  t.after(() => relay.kill());
+  t.after(() => relay.kill('SIGKILL')); // A stopped one would never hear of another signal.
   const log = new Arrivals();
   const lines = readline.createInterface(relay.stderr).on('line', (line) => log.push(line));
   return {
