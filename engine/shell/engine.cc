@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/shell/engine_log.h"
+#include "engine/shell/engine_threads.h"
 #include "engine/shell/start_up_statistics.h"
 #include "engine/ui/ui_objects.h"
 #include "tarnwell/base/logging.h"
@@ -225,11 +226,11 @@ void Engine::HandlePlatformMessage(std::unique_ptr<PlatformMessage> message) {
   }
 }
 
-// Images lie in memory alone and go with their last reader, so there is nothing to free. The log
-// still shows that it was asked for.
 void Engine::FreeImagesGpuResources() {
-  base::TaskRunner::RunNowOrPostTask(parts_.runners.io,
-                                     [] { TARNWELL_LOG(kInfo) << "drain skia unref queue"; });
+  base::TaskRunner::RunNowOrPostTask(parts_.runners.io, [] {
+    TARNWELL_LOG(kInfo) << "drain skia unref queue";
+    EngineThreads::Get().io_manager()->unref_queue.Drain();
+  });
 }
 
 void Engine::ReportMemoryUsage() {

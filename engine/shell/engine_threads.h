@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "engine/shell/io_manager.h"
 #include "engine/text/font_collection.h"
 #include "engine/ui/task_runners.h"
 #include "tarnwell/base/thread.h"
@@ -32,11 +33,13 @@ class EngineThreads {
             {workers_[0].GetRunner(), workers_[1].GetRunner(), workers_[2].GetRunner()}};
   }
   const std::shared_ptr<FontCollection>& fonts() const { return fonts_; }
+  const std::shared_ptr<IOManager>& io_manager() const { return io_manager_; }
 
  private:
   static std::unique_ptr<EngineThreads> instance_;
 
   const std::shared_ptr<FontCollection> fonts_ = std::make_shared<FontCollection>();
+  const std::shared_ptr<IOManager> io_manager_ = std::make_shared<IOManager>();
   // The first to be joined stands last: what it still posts is heard.
   base::Thread workers_[3]{base::Thread("engine.worker"), base::Thread("engine.worker"),
                            base::Thread("engine.worker")};

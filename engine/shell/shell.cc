@@ -5,7 +5,6 @@
 #include <string_view>
 #include <utility>
 
-#include "engine/shell/engine_threads.h"
 #include "engine/shell/start_up_statistics.h"
 #include "engine/ui/dart_ui_table.h"
 #include "tarnwell/base/logging.h"
@@ -230,12 +229,19 @@ void Shell::SetFrameRasterizedCallback(FrameRasterizedCallback callback) {
 
 void Shell::OnPlatformViewDestroyed() {
   TARNWELL_LOG(kInfo) << "OnPlatformViewDestroyed begin. " << this;
+  const bool drain_unref_queue = engine_->application_id() == 0;
   TARNWELL_LOG(kInfo) << "raster_task begin.";
   base::AutoResetWaitableEvent done;
+  IOManager& manager = *EngineThreads::Get().io_manager();
   runners_.raster->PostTask([&] {
     rasterizer_->Teardown();
     TARNWELL_LOG(kInfo) << "io_task begin.";
-    runners_.io->PostTask([&] { done.Signal(); });
+    runners_.io->PostTask([&] {
+      if (drain_unref_queue) {
+        gpu_disabled_->Execute({.when_clear = [&] { manager.unref_queue.Drain(); }});
+      }
+      done.Signal();
+    });
   });
   done.Wait();
   TARNWELL_LOG(kInfo) << "io_task end.";

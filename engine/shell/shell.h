@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "engine/shell/engine.h"
+#include "engine/shell/engine_threads.h"
 
 namespace engine {
 

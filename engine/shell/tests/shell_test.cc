@@ -9,7 +9,6 @@
 #include <fstream>
 #include <future>
 
-#include "engine/shell/engine_threads.h"
 #include "engine/shell/shell.h"
 #include "engine/shell/start_up_statistics.h"
 #include "engine/shell/update_description.h"
