@@ -110,14 +110,8 @@ Point RenderInput::InText(Point finger) const {
 
 Size RenderInput::Measure(Size min, Size max) {
   const Size content = text_.Measure(max.width);
-  const Size size{std::max(content.width, min.width), std::max(content.height, min.height)};
-  // A pass asks what the size would be, then gives one.
-  if (min != max) {
-    last_min_ = min;
-    last_max_ = max;
-    measured_ = size;
-  }
-  return size;
+  (std::isfinite(max.width) ? told_within_ : told_unbounded_) = {max.width, content};
+  return {std::max(content.width, min.width), std::max(content.height, min.height)};
 }
 
 void RenderInput::Layout(Size size) {
@@ -469,11 +463,15 @@ void RenderInput::Changed(Change change) {
   AskForSize();
 }
 
-// If it would be another one now.
+// If an answer would be another one now. A pass may have asked for both.
 void RenderInput::AskForSize() {
-  if (!handlers_.mark_dirty || measured_ == Size()) return;
-  const Size before = measured_;
-  if (Measure(last_min_, last_max_) != before) vm::CallHandler(handlers_.mark_dirty, peer_);
+  const auto is_old = [this](const std::optional<ToldSize>& told) {
+    return told && text_.Measure(told->width) != told->content;
+  };
+  if (!handlers_.mark_dirty || !(is_old(told_within_) || is_old(told_unbounded_))) return;
+  told_within_.reset();
+  told_unbounded_.reset();
+  vm::CallHandler(handlers_.mark_dirty, peer_);
 }
 
 void RenderInput::SetValue(Utf8 value) {

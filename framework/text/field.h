@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "framework/input/pointers.h"
@@ -124,7 +125,12 @@ class RenderInput final : public RenderObject, public DragTaker {
   bool has_focus_ = false;
   Alarm blinks_;
   bool selects_ = false;  // A finger does.
-  Size last_min_, last_max_, measured_;
+  // What the last answers to the layout were, for a width and for none.
+  struct ToldSize {
+    float width;
+    Size content;
+  };
+  std::optional<ToldSize> told_within_, told_unbounded_;
   Span told_selection_{SIZE_MAX, SIZE_MAX};
   size_t told_lines_ = 0;
   double told_height_ = 0;

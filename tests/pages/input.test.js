@@ -1,7 +1,7 @@
 // People type into fields, and scripts hear of it.
 'use strict';
 const { test, before } = require('node:test');
-const { boot, page, el, frame, px, h, tap, drag, type, key, until, eq, ok, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, rect, h, tap, drag, type, key, until, eq, ok, WHITE } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const EVENTS = {
@@ -209,6 +209,35 @@ test('fields of many lines grow with their text', async () => {
   eq(await h(input), 60);
   await type('.');
   eq(take()[0], ['change', 'aaaa bbbb cccc.', 15, 46]);
+});
+
+test('a field follows its text where that decides its size', async () => {
+  const { root } = await page();
+  const change = {
+    value: (input) => input.setAttribute('value', 'hello'),
+    'letter-spacing': (input) => input.updateStyle('letter-spacing:3px'),
+    'line-height': (input) => input.updateStyle('line-height:50px'),
+  };
+  for (const outer of ['margin-left:auto', 'flex-direction:row', 'align-items:center']) {
+    for (const inner of ['', 'flex-direction:row']) {
+      for (const [name, apply] of Object.entries(change)) {
+        const make = () => {
+          const { input } = field('', { value: 'abc' }, []);
+          el('view', inner, el('view', outer)).appendChild(input);
+          return input;
+        };
+        const [early, late] = [make(), make()];
+        apply(early);
+        await frame();
+        apply(late);
+        await frame();
+        const [expected, now] = [await rect(early), await rect(late)].map(({ width, height }) => [width, height]);
+        eq([outer, inner, name, now], [outer, inner, name, expected]);
+        root.removeChild(early.getParentNode().getParentNode());
+        root.removeChild(late.getParentNode().getParentNode());
+      }
+    }
+  }
 });
 
 test('text begins inside the padding, in the corners is the page', async () => {
