@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "layout/dump.h"
@@ -16,12 +17,18 @@ using bo::layout::Size;
 using bo::layout::Style;
 using bo::layout::usable_or_absent;
 
+template <class Keyword>
+std::optional<Keyword> KeywordIn(const BOKeywordValue& value) {
+  if (value.tag < kBOFirstKeywordTag) return std::nullopt;
+  const auto keyword = static_cast<Keyword>(value.tag - kBOFirstKeywordTag);
+  if (bo::layout::KeywordName(keyword).empty()) return std::nullopt;
+  return keyword;
+}
+
 template <class Group, class Keyword>
 void SetKeyword(NodePtr node, bo::layout::SharedGroup<Group> Style::*group, Keyword Group::*field,
                 const BOKeywordValue& value) {
-  if (value.tag < kBOFirstKeywordTag) return;
-  const auto keyword = static_cast<Keyword>(value.tag - kBOFirstKeywordTag);
-  if (!bo::layout::KeywordName(keyword).empty()) node->set(group, field, keyword);
+  if (const auto keyword = KeywordIn<Keyword>(value)) node->set(group, field, *keyword);
 }
 
 Size SizeOf(float width, float height) {
@@ -105,9 +112,11 @@ BOLayoutSize BONodeCalculateDryLayoutWithContainingSize(
 
 void BONodeCalculateRowLayout(NodePtr node, float available_width, float available_height,
                               float viewport_width, float viewport_height, float view_width,
-                              float view_height) {
+                              float view_height, BOKeywordValue align_items) {
+  using bo::AlignItems;
   node->layout_row(SizeOf(available_width, available_height), SizeOf(view_width, view_height),
-                   {viewport_width, viewport_height});
+                   {viewport_width, viewport_height},
+                   KeywordIn<AlignItems>(align_items).value_or(AlignItems::Stretch));
 }
 
 void BONodeMarkDirty(NodePtr node) { node->mark_dirty(); }

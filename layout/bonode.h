@@ -94,11 +94,12 @@ BOLayoutSize BONodeCalculateDryLayoutWithContainingSize(
     float containing_height, float viewport_width, float viewport_height);
 
 // A row of a view that scrolls. The host puts rows one behind the other itself; all else is as in a
-// column: automatic margins share the room that is left, a relative row is moved, and an absolute
-// one lies in a box as large as the view. Insets and percentages refer to the view.
+// column with these align-items: automatic margins share the room that is left, a relative row is
+// moved, and an absolute one lies in a box as large as the view. Insets and percentages refer to
+// the view.
 void BONodeCalculateRowLayout(NodePtr node, float available_width, float available_height,
                               float viewport_width, float viewport_height, float view_width,
-                              float view_height);
+                              float view_height, BOKeywordValue align_items);
 
 // Marks the node and its ancestors, so that the next layout looks at the node again.
 void BONodeMarkDirty(NodePtr node);

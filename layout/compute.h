@@ -85,8 +85,8 @@ struct ContentRoom {
 
 Result Compute(Pass& pass, Node& node, const Request& request);
 Size LayoutRoot(Pass& pass, Node& root, Size available, Size containing);
-// A root that is a row of a view that scrolls.
-void LayoutRow(Pass& pass, Node& row, Size available, Size view);
+// A root that is a row of a view that scrolls, whose align-items count.
+void LayoutRow(Pass& pass, Node& row, Size available, Size view, AlignItems align_items);
 void HideSubtree(Node& top);
 void SetOrigin(Node& node, Point origin);
 void SaveEdges(Node& node, const Box& box);
@@ -107,7 +107,8 @@ struct FlexAxes {
   Axis cross;
   bool main_reversed;
 };
-AlignSelf ResolvedAlignSelf(const Node& child, const Node& container);
+AlignSelf ResolvedAlignSelf(const Node& child, AlignItems of_container);
+bool IsStretch(AlignSelf align);
 Length AlignSelfOffset(AlignSelf align, Length free);
 // Where justify-content puts a single item in free space, measured from the side where the main
 // axis starts.

@@ -172,10 +172,6 @@ void FlexItemsToFill(std::span<FlexItem> items, Axis main, Length room, Arena& a
   }
 }
 
-bool IsStretch(AlignSelf align) {
-  return align == AlignSelf::Stretch || align == AlignSelf::Normal;
-}
-
 class Flex {
  public:
   Flex(Pass& pass, Node& node, const Request& request, const Box& box);
@@ -278,7 +274,7 @@ FlexItem Flex::make_item(Node& child) {
   item.grow = std::max(Length(0), usable_or_zero(flex.flex_grow));
   item.shrink = usable(flex.flex_shrink) ? std::max(0.0f, flex.flex_shrink) : 1;
   item.order = flex.order;
-  item.align = ResolvedAlignSelf(child, node_);
+  item.align = ResolvedAlignSelf(child, style().align_items);
   const bool auto_margin =
       !present(box.margin.start(axes_.cross)) || !present(box.margin.end(axes_.cross));
   item.stretches = IsStretch(item.align) && !auto_margin && !present(item.specified_cross);
@@ -549,10 +545,10 @@ FlexAxes::FlexAxes(const Node& container) {
       direction == FlexDirection::RowReverse || direction == FlexDirection::ColumnReverse;
 }
 
-AlignSelf ResolvedAlignSelf(const Node& child, const Node& container) {
+AlignSelf ResolvedAlignSelf(const Node& child, AlignItems of_container) {
   const AlignSelf own = child.style().flex->align_self;
   if (own != AlignSelf::Auto) return own;
-  switch (container.style().flex->align_items) {
+  switch (of_container) {
     case AlignItems::Stretch:
       return AlignSelf::Stretch;
     case AlignItems::Normal:
@@ -575,6 +571,10 @@ AlignSelf ResolvedAlignSelf(const Node& child, const Node& container) {
       return AlignSelf::Baseline;
   }
   return AlignSelf::Stretch;
+}
+
+bool IsStretch(AlignSelf align) {
+  return align == AlignSelf::Stretch || align == AlignSelf::Normal;
 }
 
 Length AlignSelfOffset(AlignSelf align, Length free) {

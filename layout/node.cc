@@ -210,10 +210,10 @@ Size Node::layout(Pass& pass, Size available, Size containing, bool dry) {
   return size;
 }
 
-void Node::layout_row(Size available, Size view, Size viewport) {
+void Node::layout_row(Size available, Size view, Size viewport, AlignItems align_items) {
   if (busy) Fatal("[bo:: Node] a layout asked for itself");
   Pass pass(viewport);
-  LayoutRow(pass, *this, available, view);
+  LayoutRow(pass, *this, available, view, align_items);
   settle_marks(/*dry=*/false);
 }
 

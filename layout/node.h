@@ -126,7 +126,7 @@ class Node {
   Size layout(Size available, Size containing, Size viewport, bool dry);
   Size layout(Pass& pass, Size available, Size containing, bool dry);
   // Lays it out as a row of a view that scrolls.
-  void layout_row(Size available, Size view, Size viewport);
+  void layout_row(Size available, Size view, Size viewport, AlignItems align_items);
 
   void set_as_text() { text_caches_ = std::make_unique<TextCaches>(); }
   TextCaches* text_caches() const { return text_caches_.get(); }

@@ -73,7 +73,7 @@ Length StaticPosition(const Container& container, const Node& node, const Result
     const Length offset = JustifySingleItem(container.node, free);
     return start + (axes.main_reversed ? free - offset : offset);
   }
-  const AlignSelf align = ResolvedAlignSelf(node, container.node);
+  const AlignSelf align = ResolvedAlignSelf(node, container.node.style().flex->align_items);
   if (align == AlignSelf::Baseline)
     return container.result.first_baseline[axis] - result.first_baseline[axis];
   return start + AlignSelfOffset(align, free);
@@ -133,7 +133,7 @@ void PlaceSpecialChildren(Pass& pass, const Container& container, const Node& ho
 
 // --- Rows of views that scroll ---
 
-void LayoutRow(Pass& pass, Node& row, Size available, Size view) {
+void LayoutRow(Pass& pass, Node& row, Size available, Size view, AlignItems align_items) {
   pass.root = &row;
   const Position position = row.style().position->position;
   if (position == Position::Absolute) {
@@ -147,30 +147,34 @@ void LayoutRow(Pass& pass, Node& row, Size available, Size view) {
   const Style& style = row.style();
   const Box box = ResolveBox(row, view);
   const Size specified = box.limits.clamp(SpecifiedSize(row, view, box));
-  Size room = available;
+  const AlignSelf align = ResolvedAlignSelf(row, align_items);
+  const bool stretches = IsStretch(align);
   // In the column it is as long as its ratio wants, or else its content.
   Length length = specified[main];
   if (!present(length)) {
     const Length breadth = style.length(cross).resolve(view[cross], row.resolve_calc);
-    length = box.limits.clamp(main, style.by_ratio(main, or_else(breadth, available[cross])));
-    if (present(length)) room[main] = length + box.margin.sum(main);
+    const Length given = or_else(breadth, stretches ? available[cross] : kAbsent);
+    length = box.limits.clamp(main, style.by_ratio(main, given));
   }
+  Size room = available;
   // Between automatic margins, or at a side of the column, a box is as large as its content.
-  const AlignSelf align = style.flex->align_self;
-  const bool stretches =
-      align == AlignSelf::Auto || align == AlignSelf::Normal || align == AlignSelf::Stretch;
   const bool fills =
       stretches && present(box.margin.start(cross)) && present(box.margin.end(cross));
   if (!fills && !present(specified[cross])) {
     const Length margins = box.margin.sum(cross);
-    const Request request{.size = SizeAt(main, length, kAbsent),
-                          .available = SizeAt(cross, available[cross] - margins, kAbsent),
-                          .parent_inner = view};
-    const Length breadth = style.by_ratio(cross, length);
-    room[cross] = present(breadth) ? breadth + margins
-                                   : std::min(available[cross],
-                                              Compute(pass, row, request).size[cross] + margins);
+    const bool has_ratio = present(style.aspect_ratio());
+    Size content;
+    if (!has_ratio || !present(length)) {
+      const Request request{.size = SizeAt(main, length, kAbsent),
+                            .available = SizeAt(cross, available[cross] - margins, kAbsent),
+                            .parent_inner = view};
+      content = Compute(pass, row, request).size;
+    }
+    if (has_ratio && !present(length)) length = box.limits.clamp(main, content[main]);
+    room[cross] = has_ratio ? style.by_ratio(cross, length) + margins
+                            : std::min(available[cross], content[cross] + margins);
   }
+  if (present(length)) room[main] = length + box.margin.sum(main);
   const Size size = LayoutRoot(pass, row, room, view);
 
   Point origin = row.unit.result.origin;

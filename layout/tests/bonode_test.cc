@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "css/values/keywords.h"
 #include "layout/tests/tree.h"
 
 namespace bo::layout {
@@ -44,6 +45,7 @@ TEST(BONode, RowsStandInTheirViewAsInAColumn) {
   const struct {
     const char* row;
     TestBox box;
+    AlignItems of_view = AlignItems::Stretch;
   } cases[] = {{"h:200", {0, 0, 300, 200}},  // nothing shrinks
                {"h:50%", {0, 0, 300, 45}},
                {"w:50 h:10 ml:auto mr:auto", {125, 0, 50, 10}},
@@ -53,11 +55,16 @@ TEST(BONode, RowsStandInTheirViewAsInAColumn) {
                {"ratio:2", {0, 0, 300, 150}},
                {"w:50% ratio:3 ml:auto", {150, 0, 150, 50}},
                {"h:20 ratio:2 ml:auto mr:auto", {130, 0, 40, 20}},
+               {"ratio:2 as:center [w:40 h:30]", {120, 0, 60, 30}},
+               {"ratio:2 min-h:40 [w:40 h:30]", {220, 0, 80, 40}, AlignItems::FlexEnd},
+               {"w:40 h:10", {130, 0, 40, 10}, AlignItems::Center},
+               {"h:10 as:stretch", {0, 0, 300, 10}, AlignItems::Center},
                {"h:10 mt:3 pos:relative l:5 t:10%", {5, 12, 300, 10}},
                {"w:20 h:10 pos:absolute r:0 b:50%", {280, 35, 20, 10}}};
   for (const auto& test : cases) {
     TestTree tree(test.row);
-    BONodeCalculateRowLayout(tree.root(), 300, NAN, 1000, 800, 300, 90);
+    BONodeCalculateRowLayout(tree.root(), 300, NAN, 1000, 800, 300, 90,
+                             {kBOFirstKeywordTag + static_cast<uint32_t>(test.of_view), {}});
     EXPECT_EQ(tree.boxes()[0], test.box) << test.row;
   }
 }

@@ -29,6 +29,16 @@ bool YogaNode::IsAbsoluteRow() const {
          style().non_inherited().position == bo::Position::Absolute;
 }
 
+// A scroll view stands for the column around its own rows; lists in it have no style.
+KeywordByte<bo::AlignItems> YogaNode::AlignmentOfRow() const {
+  if (parent()->type() != WidgetType::kScrollView) return bo::AlignItems::Stretch;
+  const ComputedStyle& column = parent()->style();
+  const bo::Display display = column.non_inherited().display;
+  const bool is_flex = display == bo::Display::Flex || display == bo::Display::InlineFlex;
+  if (!is_flex) return bo::AlignItems::Stretch;
+  return column.flexible().align_items;
+}
+
 bool YogaNode::IsLayoutRoot() const {
   return !parent() || parent()->type() != WidgetType::kYGConnector;
 }
@@ -45,15 +55,17 @@ void YogaNode::CalculateLayout(float width, float height) {
                           : !layout_.is_absolute_row ? container->RoomOfChildren()
                           : has_own_room             ? Size{width, height}
                                                      : container->PaddingBox();
+  const KeywordByte alignment = container ? AlignmentOfRow() : alignment_;
   // The layout engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
-  if (!BONodeIsDirty(bo_node_) && !is_new_container) return;
+  const bool is_new_alignment = std::exchange(alignment_, alignment) != alignment;
+  if (!BONodeIsDirty(bo_node_) && !is_new_container && !is_new_alignment) return;
   if (surroundings().window.window.expired()) return;
 
   const Size viewport = surroundings().window.data->metrics().viewport;
   if (container) {
     BONodeCalculateRowLayout(bo_node_, width, height, viewport.width, viewport.height,
-                             containing.width, containing.height);
+                             containing.width, containing.height, alignment.value());
   } else {
     BONodeCalculateLayout(bo_node_, width, height, viewport.width, viewport.height);
   }

@@ -3,11 +3,13 @@
 #include <memory>
 #include <vector>
 
+#include "css/values/keywords.h"
 #include "layout/bonode.h"
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/base/transformation_matrix.h"
 #include "tarnwell/common/length.h"
 #include "tarnwell/common/transform_operations.h"
+#include "tarnwell/css/style_types.h"
 #include "tarnwell/widgets/geometry_listener.h"
 #include "tarnwell/widgets/widget.h"
 
@@ -115,6 +117,7 @@ class YogaNode : public WrapperWidget {
   void ForgetMeasurable();
   bool IsHidden() const;  // It, or something around it, isn't displayed.
   bool IsAbsoluteRow() const;
+  KeywordByte<bo::AlignItems> AlignmentOfRow() const;
   void TellListOfPlace() const;
   bool IsLayoutRoot() const;  // The framework puts it where it stands.
   void ApplyLayout(Pass& pass);
@@ -142,7 +145,9 @@ class YogaNode : public WrapperWidget {
   NodePtr words_ = nullptr;  // Of a text: the only child of that one.
   LayoutRecord layout_;
   float available_width_ = 0, available_height_ = 0;
-  Size containing_;  // Of the last layout, if children of its parent refer to another box.
+  // Of the last layout, if children of its parent refer to another box.
+  Size containing_;
+  KeywordByte<bo::AlignItems> alignment_ = bo::AlignItems::Stretch;
   bool will_change_ = false;
   bool is_part_ = false;
   bool listener_option_ = false;

@@ -210,6 +210,23 @@ test('rows are placed by their style, as in a view', async () => {
   }
 });
 
+test('rows go to the side where their view wants them', async () => {
+  const { root } = await page();
+  const card = (style, parent) => el('view', 'width:40px;height:30px', el('view', style, parent));
+  for (const kind of ['default', 'list', 'listview']) {
+    const { view, list } = scroller(kind, root);
+    const cards = ['', 'align-self:stretch', 'aspect-ratio:2', 'align-self:flex-end;aspect-ratio:2']
+      .map((style) => card(style, list));
+    const boxes = async () => (await Promise.all(cards.map(laidOut))).map(({ left, top }) => [left, top]);
+    // Without a word from anybody they are as wide as the view. A list in it has no style.
+    eq([kind, await boxes()], [kind, [[0, 0], [0, 30], [0, 60], [240, 210]]]);
+    view.updateStyle('align-items:center');
+    eq([kind, await boxes()], [kind, kind === 'listview' ? [[0, 0], [0, 30], [0, 60], [240, 210]]
+      : [[130, 0], [0, 30], [120, 60], [240, 90]]]);
+    root.removeChild(view);
+  }
+});
+
 test('an absolute row is seen from the start, though it comes last', async () => {
   const { root } = await page();
   const { view, list } = scroller('list', null);
