@@ -72,7 +72,10 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
   bool has_changed = !part.only_places;
   const auto lay_out = [&](size_t i, bool is_asked_for = false) {
     if (i >= rows_.size() || is_laid_out[i]) return;
-    const bool is_due = is_asked_for || rows_.IsMeasured(i) || IsExact() || IsAwaited(i);
+    // A hidden one costs next to nothing, and a filter may leave only the last of many.
+    const bool is_hidden = i < objects_.size() && objects_[i] && !objects_[i]->TakesPlace();
+    const bool is_due =
+        is_asked_for || rows_.IsMeasured(i) || IsExact() || IsAwaited(i) || is_hidden;
     if (!is_due && !MayMeasure()) return;
     is_laid_out[i] = true;
     RenderObject* row = is_asked_for ? RowAt(i) : nullptr;

@@ -10,6 +10,7 @@ class LateList : public Element {
   struct Row {
     float length = 50;
     uint32_t color = 0xFFFF0000;
+    bool is_hidden = false;
     std::unique_ptr<Element> element{};  // null: not mounted
   };
 
@@ -61,6 +62,7 @@ class LateList : public Element {
     asked_for.push_back(index);
     Row& row = rows[static_cast<size_t>(index)];
     row.element = std::make_unique<Element>(window);
+    row.element->layout.display_none = row.is_hidden;
     row.element->Width(300).Height(row.length).Color(row.color).Mount();
     return row.element->object;
   }

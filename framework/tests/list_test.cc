@@ -40,6 +40,17 @@ TEST(ListTest, RowsWithoutHeightComeABitAtATime) {
   EXPECT_EQ(Numbers(0, 999), list.asked_for);
 }
 
+TEST(ListTest, WhatAFilterLeavesOfMountedRowsIsSeenAtOnce) {
+  Window window(1, 1, 300, 400);
+  LateList list(window, 1'000);
+  for (LateList::Row& row : list.rows) row.is_hidden = true;
+  list.rows.back() = {.color = 0xFF0000FF};
+  window.Show(list);
+  for (size_t i = 0; i < list.rows.size(); ++i) list.Mount(i);
+  window.Frame();
+  EXPECT_EQ(0xFF0000FF, window.At(10, 10));
+}
+
 TEST(ListTest, WithoutAnchoringNewRowsMoveTheOthers) {
   for (const bool anchoring : {true, false}) {
     Window window(1, 1, 300, 400);
