@@ -1,23 +1,33 @@
 #pragma once
 
 #include "layout/bonode.h"
+#include "tarnwell/css/computed_style.h"
 #include "tarnwell/widgets/widget_maker.h"
 #include "tarnwell/widgets/widget_manager.h"
 #include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
 
-// An element that is as large as the one in it. The layout engine knows it as a leaf, which answers
-// with the size of its first child; whenever something in that changes, the leaf is measured anew.
+// An element that is as large as the one in it, as far as its style leaves that open. The layout
+// engine knows it as a leaf, which answers with the size of its first child; whenever something in
+// that changes, the leaf is measured anew.
 class SizedByChild : public WrapperWidget, public LayoutMeasurable {
  public:
-  Size MeasureContent(Size /*min*/, Size available, MeasureMode width_mode, MeasureMode,
+  Size MeasureContent(Size /*min*/, Size given, MeasureMode width_mode, MeasureMode height_mode,
                       Size room) override {
-    const YogaNode* child = ChildNode();
-    if (!child) return {};
-    const Size size = SizeWithMargins(*child, available.width);
-    const bool is_too_wide = width_mode == MeasureMode::AtMost && size.width > room.width;
-    return is_too_wide ? SizeWithMargins(*child, room.width) : size;
+    Size size;
+    if (const YogaNode* child = ChildNode()) {
+      size = SizeWithMargins(*child, given.width);
+      const bool is_too_wide = width_mode == MeasureMode::AtMost && size.width > room.width;
+      if (is_too_wide) size = SizeWithMargins(*child, room.width);
+    }
+    // A length of its own counts, but not one that it would only be stretched to.
+    const auto is_own = [](const Length& length, MeasureMode mode) {
+      return mode == MeasureMode::Exactly && length.kind() != Length::Kind::Auto;
+    };
+    const ComputedStyle::BoxData& own = style().box();
+    return {is_own(own.width, width_mode) ? given.width : size.width,
+            is_own(own.height, height_mode) ? given.height : size.height};
   }
 
   void ChildBecameDirty(const Widget& child) override {

@@ -77,6 +77,14 @@ test('wrappers are as large as what is in them', async () => {
       await frame();
       eq(await h(wrapper), height);
     }
+    // Of two lengths the style may give one.
+    for (const [style, size] of [['width:80px', [80, 50]], ['width:auto;height:70px', [30, 70]]]) {
+      wrapper.updateStyle(style);
+      await frame();
+      const { width, height } = await rect(wrapper);
+      eq([tag, width, height], [tag, ...size]);
+    }
+    root.removeChild(wrapper);
   }
 });
 
