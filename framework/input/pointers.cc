@@ -143,8 +143,11 @@ void Pointers::Up(Finger& finger, TimePoint time, bool cancelled) {
 
 void Pointers::TellTouch(const Finger& finger, Utf8 type, TimePoint time) {
   if (!finger.target) return;
+  // Words lie in the box of a text, which may be larger.
+  const RenderObject* box = finger.target;
+  while (box->parent() && !dynamic_cast<const RenderLayoutNode*>(box)) box = box->parent();
   const auto point = [&](const Finger& other) {
-    const Point own = finger.target->FromWindow(other.place);
+    const Point own = box->FromWindow(other.place);
     return TouchPoint{other.id,      own.x,         own.y,        other.place.x,
                       other.place.y, other.place.x, other.place.y};
   };

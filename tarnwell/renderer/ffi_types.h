@@ -117,7 +117,9 @@ struct BoxDecoration {
 struct LayoutRecord {  // Shared: the framework reads it as long as the render object lives.
   float top = 0, left = 0, width = -1, height = -1, z_index = 0, changed = 0, display_none = 0;
   float vertical_margins = 0, horizontal_margins = 0;
-  EdgeInsets insets{};           // Border and padding, for what measures and paints itself.
+  // What stays free around the content that measures and paints itself: border and padding, and all
+  // that a text leaves around its words.
+  EdgeInsets insets{};
   bool is_absolute_row = false;  // Of a scroll view: it takes no room among the others.
   bool reports_layout = false;   // Scripts hear of each new box.
   // Written by the framework, which puts the rows of a scroll view one behind the other: where this

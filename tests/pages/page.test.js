@@ -104,7 +104,7 @@ test('words and pseudo-elements are touched as the element around them', async (
   const box = el('view', 'width:100px;margin:10px 0 0 20px;padding-left:5px');
   box.setClass('b');
   box.appendChild(ctx.createTextNode('words'));
-  const text = t('text', 'more words', 'margin-left:20px');
+  const text = t('text', 'more words', 'margin-left:20px;padding:3px 0 0 10px');
   for (const element of [box, text]) element.setTouchEventNeedsLocalCoords();
   await frame();
   for (const y of [20, 40, 60]) await tap(60, y);
