@@ -34,8 +34,8 @@ struct PushedPage {
   uint32_t number;  // Given by the router: ids come again when the host starts its app anew.
   bool is_tab;
   PageRouteConfig route_config;
-  std::function<ObjectOrNull()> page,
-      host;                 // The root's render object; null: not mounted. UI thread.
+  // The render object of the page's root, and of its host's; null: not mounted. UI thread.
+  std::function<ObjectOrNull()> page, host;
   base::Closure take_down;  // At the window's end. UI thread.
   base::Closure on_attached;
 };

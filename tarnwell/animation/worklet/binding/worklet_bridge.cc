@@ -147,13 +147,9 @@ struct WorkletBridge::Adapter {
   }
 
   SharedValue AdaptObject(v8::Local<v8::Object> object, int level, size_t index) {
-    const auto native = [&]<typename T>(T*, v8::Local<v8::Value> value) {
-      return dynamic_cast<T*>(bridge.data_.NativeOf(value));
-    };
-    if (const auto* frozen = native(static_cast<FrozenObjectBinding*>(nullptr),
-                                    bridge.OwnProperty(object, kFrozenMark))) {
-      return frozen->value;
-    }
+    const auto* frozen = dynamic_cast<const FrozenObjectBinding*>(
+        bridge.data_.NativeOf(bridge.OwnProperty(object, kFrozenMark)));
+    if (frozen) return frozen->value;
     if (object->IsFunction()) {
       if (bridge.OwnProperty(object, kWorkletMark)->IsNullOrUndefined()) {
         return AdaptHostFunction(object);
