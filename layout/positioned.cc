@@ -133,6 +133,28 @@ void PlaceSpecialChildren(Pass& pass, const Container& container, const Node& ho
 
 // --- Rows of views that scroll ---
 
+namespace {
+
+// Of a row that fills the column neither way; `size` and `room` know one way each. Its length stays
+// open where the last layout finds it as well.
+Size SizeByContent(Pass& pass, Node& row, const Box& box, Size size, Size room, Size view) {
+  const Axis main = present(room.width) ? Axis::Y : Axis::X, cross = across(main);
+  Request request{.size = size, .available = room, .parent_inner = view};
+  Size content = Compute(pass, row, request).size;
+  const Style& style = row.style();
+  const bool has_ratio = present(style.aspect_ratio());
+  if (!present(size[main]) && (has_ratio || main == Axis::X)) {
+    // Words need more lines where limits leave them less room.
+    size[main] = request.size[main] = box.limits.clamp(main, content[main]);
+    content = Compute(pass, row, request).size;
+  }
+  size[cross] = has_ratio ? style.by_ratio(cross, size[main]) : content[cross];
+  if (!has_ratio && cross == Axis::X) size.width = std::min(size.width, room.width);
+  return size;
+}
+
+}  // namespace
+
 void LayoutRow(Pass& pass, Node& row, Size available, Size view, AlignItems align_items) {
   pass.root = &row;
   const Position position = row.style().position->position;
@@ -162,17 +184,10 @@ void LayoutRow(Pass& pass, Node& row, Size available, Size view, AlignItems alig
       stretches && present(box.margin.start(cross)) && present(box.margin.end(cross));
   if (!fills && !present(specified[cross])) {
     const Length margins = box.margin.sum(cross);
-    const bool has_ratio = present(style.aspect_ratio());
-    Size content;
-    if (!has_ratio || !present(length)) {
-      const Request request{.size = SizeAt(main, length, kAbsent),
-                            .available = SizeAt(cross, available[cross] - margins, kAbsent),
-                            .parent_inner = view};
-      content = Compute(pass, row, request).size;
-    }
-    if (has_ratio && !present(length)) length = box.limits.clamp(main, content[main]);
-    room[cross] = has_ratio ? style.by_ratio(cross, length) + margins
-                            : std::min(available[cross], content[cross] + margins);
+    const Size size = SizeByContent(pass, row, box, SizeAt(main, length, kAbsent),
+                                    SizeAt(cross, available[cross] - margins, kAbsent), view);
+    length = size[main];
+    room[cross] = size[cross] + margins;
   }
   if (present(length)) room[main] = length + box.margin.sum(main);
   const Size size = LayoutRoot(pass, row, room, view);

@@ -227,6 +227,18 @@ test('rows go to the side where their view wants them', async () => {
   }
 });
 
+test('cards side by side are as high as their words need', async () => {
+  const { root } = await page();
+  for (const [tag, attributes] of [['view'], ['scrollview', { scrollX: true }], ['scrollview', { scrollX: true, type: 'list' }]]) {
+    const around = el(tag, 'width:300px;height:200px;flex-direction:row', root, attributes);
+    const card = el('view', 'align-self:center;max-width:100px', around);
+    t('text', 'twenty twenty twenty twenty', '', card);
+    const { width, height, top } = await laidOut(card);
+    eq([tag, width, height, top], [tag, 100, 80, 60]);
+    root.removeChild(around);
+  }
+});
+
 test('an absolute row is seen from the start, though it comes last', async () => {
   const { root } = await page();
   const { view, list } = scroller('list', null);
