@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstdlib>
+#include <memory>
 #include <vector>
 
 namespace tarnwell::base {
@@ -56,6 +57,18 @@ void UseLargePages(int blocks) {
     const size_t length = FirstLargePage(block) - kHead - reinterpret_cast<uintptr_t>(block);
     auto* const beginning = static_cast<Beginning*>(std::realloc(block, length));
     beginning->next = beginnings.exchange(beginning);
+  }
+}
+
+void TouchMemory(size_t bytes) {
+  if (kHasSanitizer) return;
+  constexpr size_t kPiece = 1 << 20;  // Small enough for what is left of a block.
+  constexpr size_t kSmallPage = 4096;
+  std::vector<std::unique_ptr<char[]>> pieces(bytes / kPiece);
+  for (auto& piece : pieces) {
+    piece = std::make_unique_for_overwrite<char[]>(kPiece);
+    volatile char* const memory = piece.get();
+    for (size_t at = 0; at < kPiece; at += kSmallPage) memory[at] = 0;
   }
 }
 

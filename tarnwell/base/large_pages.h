@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstddef>
+
 namespace tarnwell::base {
 
 // By itself the C library lets the memory of a thread grow by 4 KB, each with a call and a page
@@ -10,5 +12,10 @@ namespace tarnwell::base {
 // taken from the memory of their thread and stay there when they are freed, as the library does it
 // of its own accord once a program has freed such a block.
 void UseLargePages(int blocks);
+
+// Uses as much of the memory that the thread takes next, and frees it again. The system needs 0.1
+// ms for a large page, and 10 on some virtual machines: a thread that waits for work spends them
+// before it comes.
+void TouchMemory(size_t bytes);
 
 }  // namespace tarnwell::base

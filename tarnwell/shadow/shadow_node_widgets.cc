@@ -37,7 +37,9 @@ ShadowNode::ShadowNode(ShadowTree& tree, ShadowNodeType type, base::AtomString t
       context_(tree.context()),
       type_(type),
       view_tag_(GenerateViewTag()),
-      tag_name_(std::move(tag_name)) {}
+      tag_name_(std::move(tag_name)) {
+  tree.sink().Made();
+}
 
 ShadowNode::~ShadowNode() {
   if (HasFlag(kKnownToWorklets) && WorkletNodes::instance) {

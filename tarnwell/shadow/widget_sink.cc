@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "tarnwell/animation/css/css_animation_controller.h"
+#include "tarnwell/base/large_pages.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/scheduler.h"
@@ -99,6 +100,7 @@ WidgetOperation& WidgetSink::AddOperation(WidgetOperation operation,
 }
 
 void WidgetSink::EndUpdate() {
+  new_nodes_ = 0;
   if (fixed_nodes_changed_) RecalcPositionFixed();
   FlushWidgetOperations();
 }
@@ -127,6 +129,17 @@ void WidgetSink::FontFaces(std::span<const base::RefPtr<const CSSFontFaceRule>> 
 }
 
 // --- Nodes ---
+
+// While scripts build a large page the UI thread has nothing to do. Each time it looks at all the
+// memory from the beginning, so there is an end to it.
+void WidgetSink::Made() {
+  constexpr size_t kMany = 1024;
+  constexpr size_t kMost = 16 * kMany;
+  constexpr size_t kWidgetBytes = 2000;  // Of a usual node, with its render objects.
+  if (++new_nodes_ % kMany != 0 || new_nodes_ > kMost) return;
+  surroundings_->task_runners.ui->PostTask(
+      [bytes = new_nodes_ * kWidgetBytes] { base::TouchMemory(bytes); });
+}
 
 void WidgetSink::Inflated(ShadowNode& node, WidgetMaker maker) {
   tree_ = node.context_->tree;

@@ -33,6 +33,7 @@ class WidgetSink : public StyleSink {
   ~WidgetSink() override;
 
   const WindowRef* window() const override;
+  void Made() override;
   void StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
                     const ComputedStyle& new_style, const PropertySet& changed) override;
   void PseudoElementsMayHaveChanged(ShadowNode& node) override;
@@ -61,6 +62,7 @@ class WidgetSink : public StyleSink {
   const FeatureFlags feature_flags_;
   const base::RefPtr<CSSAnimationController> animations_;  // Null: nothing moves.
   std::unique_ptr<WidgetBatch> batch_;
+  size_t new_nodes_ = 0;  // Since the last update.
 
   ShadowTree* tree_ = nullptr;
   // Nodes that are fixed to the window; hidden ones count.

@@ -24,6 +24,9 @@ class StyleSink {
   // Where the document is shown; null if it isn't.
   virtual const WindowRef* window() const { return nullptr; }
 
+  // Scripts make a node. Most are shown with the next update.
+  virtual void Made() {}
+
   // `old_style` is null for a node's first style; `changed` is what has to be applied again. Also
   // called without changes when one of the styles has animations or transitions.
   virtual void StyleChanged(ShadowNode& /*node*/, const ComputedStyle* /*old_style*/,
