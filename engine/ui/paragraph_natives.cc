@@ -53,6 +53,12 @@ void Paragraph_dispose(Paragraph& paragraph) { paragraph.paragraph = nullptr; }
 void Paragraph_layout(Paragraph& paragraph, double width) {
   Of(paragraph).Layout(static_cast<float>(width));
 }
+Numbers Paragraph_measure(Paragraph& paragraph, double width) {
+  engine::Paragraph& text = Of(paragraph);
+  text.Layout(static_cast<float>(width));
+  return {text.longest_line(), text.height(), text.max_intrinsic_width(),
+          text.alphabetic_baseline()};
+}
 void Paragraph_paint(Paragraph& paragraph, Canvas& canvas, Point origin) {
   Of(paragraph).Paint(*canvas.builder, origin);
 }

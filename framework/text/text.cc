@@ -254,9 +254,9 @@ void RenderText::Prepare(float width) {
     Take(paragraph, builder);
   }
   if (width_ == width) return;
-  ui::Paragraph_layout(paragraph(), width);
+  const ui::Numbers numbers = ui::Paragraph_measure(paragraph(), width);
   width_ = width;
-  lines_ = {ui::Paragraph_longestLine(paragraph()), ui::Paragraph_height(paragraph())};
+  lines_ = {numbers[0], numbers[1], numbers[2], numbers[3]};
 }
 
 // ---- Layout ---------------------------------------------------------------------------------
@@ -265,10 +265,9 @@ Size RenderText::Measure(Size min, Size max) {
   MeasureBoxes(max.width);
   Prepare(max.width);
   if (IsEmpty()) return min;
-  const HandleScope scope;
   const auto whole = [](double length) { return static_cast<float>(std::ceil(length)); };
   // Words that need several lines take all the room that there is, as in browsers.
-  const double room = std::min<double>(ui::Paragraph_maxIntrinsicWidth(paragraph()), max.width);
+  const double room = std::min<double>(lines_.width_of_one, max.width);
   const float width = whole(std::max(lines_.width, room));
   constexpr double kRounding = 0.01;  // Line heights come as multiples of the font size.
   return {min.width == max.width ? max.width : std::max(min.width, width),
@@ -277,8 +276,7 @@ Size RenderText::Measure(Size min, Size max) {
 
 float RenderText::Baseline(Size size) {
   Prepare(size.width);
-  const HandleScope scope;
-  return static_cast<float>(ui::Paragraph_alphabeticBaseline(paragraph()));
+  return static_cast<float>(lines_.baseline);
 }
 
 void RenderText::Layout(Size size) {
@@ -342,9 +340,9 @@ void RenderText::PaintWords(ui::Ref<ui::Canvas> canvas) const {
   }
   ui::Canvas_save(canvas);
   ui::Canvas_clipRect(canvas, {0, 0, size().width, size().height}, kIntersect, true);
-  const bool fades = props.overflow == TextOverflow::kFade &&
-                     (ui::Paragraph_didExceedMaxLines(paragraph()) ||
-                      lines_.width > size().width + 0.5);
+  const bool fades =
+      props.overflow == TextOverflow::kFade &&
+      (ui::Paragraph_didExceedMaxLines(paragraph()) || lines_.width > size().width + 0.5);
   if (fades) ui::Canvas_saveLayerWithoutBounds(canvas, ui::Paint());
   paint();
   if (fades) {

@@ -70,11 +70,13 @@ class RenderText final : public RenderObject {
 
   const Peer peer_;
   const OnPeer mark_dirty_;
-  vm::Value paragraph_;     // null: to be built
-  float width_ = -1;        // at which it is laid out
+  vm::Value paragraph_;  // null: to be built
+  float width_ = -1;     // at which it is laid out
   struct {
-    double width = 0, height = 0;
-  } lines_;  // the room that they take there
+    double width = 0, height = 0;  // the room that they take there
+    double width_of_one = 0;       // that would take all words
+    double baseline = 0;           // of the first one
+  } lines_;
   bool has_boxes_ = false;  // in what the paragraph was built of
   std::vector<Box> boxes_;
   float boxes_width_ = -1;      // the room that they were measured for
