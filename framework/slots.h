@@ -47,7 +47,7 @@ ListOf<T> ReadList(vm::Value list) {
   ListOf<T> result;
   const size_t length = list.IsNull() ? 0 : vm::ListLength(list);
   for (size_t i = 0; i < length; ++i) {
-    if (auto* element = dynamic_cast<T*>(vm::NativeObjectOf(vm::ListAt(list, i)))) {
+    if (auto* element = vm::NativeObjectAs<T>(vm::ListAt(list, i))) {
       result.push_back(element);
     }
   }

@@ -24,6 +24,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <typeinfo>
 #include <utility>
 
 #include "engine/vm/include/vm_api.h"
@@ -162,10 +163,19 @@ inline void Visitor::Visit(const NativeObject* object) {
 // The C++ object behind an instance, null when it stands for none. [plain]
 VM_EXPORT NativeObject* NativeObjectOf(Value instance);
 
+// The same as a T, null for any other object. [plain]
+template <typename T>
+T* NativeObjectAs(Value instance) {
+  NativeObject* const object = NativeObjectOf(instance);
+  // Nearly always it is exactly that, and a dynamic_cast would go through its bases all the same.
+  if (object && typeid(*object) == typeid(T)) return static_cast<T*>(object);
+  return dynamic_cast<T*>(object);
+}
+
 // The same as a T; anything else raises a ProgramError. [plain]
 template <std::derived_from<NativeObject> T>
 T& ObjectOf(Value instance) {
-  if (auto* object = dynamic_cast<T*>(NativeObjectOf(instance))) return *object;
+  if (auto* object = NativeObjectAs<T>(instance)) return *object;
   ThrowError("The object is of another class than expected.");
 }
 
