@@ -44,7 +44,11 @@ bool YogaNode::IsLayoutRoot() const {
 }
 
 void YogaNode::CalculateLayout(float width, float height) {
-  if (!(width == available_width_ && height == available_height_)) MarkDescendantsDirty();
+  if (std::isnan(available_width_)) {
+    BONodeMarkDirty(bo_node_);  // Nothing below has been laid out in here before.
+  } else if (!(width == available_width_ && height == available_height_)) {
+    MarkDescendantsDirty();
+  }
   available_width_ = width;
   available_height_ = height;
   const YogaNode* container = parent() ? parent()->ContainerOfChildren() : nullptr;

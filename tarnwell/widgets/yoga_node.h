@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <memory>
 #include <vector>
 
@@ -144,7 +145,7 @@ class YogaNode : public WrapperWidget {
   const NodePtr bo_node_;
   NodePtr words_ = nullptr;  // Of a text: the only child of that one.
   LayoutRecord layout_;
-  float available_width_ = 0, available_height_ = 0;
+  float available_width_ = NAN, available_height_ = NAN;  // Before the first layout as a root.
   // Of the last layout, if children of its parent refer to another box.
   Size containing_;
   KeywordByte<bo::AlignItems> alignment_ = bo::AlignItems::Stretch;
