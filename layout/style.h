@@ -105,6 +105,24 @@ class SharedGroup {
   const Group* group_ = &kInitial;
 };
 
+// A group that is no larger than a pointer lies in the node itself: every step of a layout asks for
+// `display`.
+template <class Group>
+requires(sizeof(Group) <= sizeof(void*)) class SharedGroup<Group> {
+ public:
+  const Group* operator->() const { return &group_; }
+  const Group& operator*() const { return group_; }
+  bool is_private() const { return is_private_; }
+  Group& edit() {
+    is_private_ = true;
+    return group_;
+  }
+
+ private:
+  Group group_;
+  bool is_private_ = false;
+};
+
 struct Style {
 #define BO_GROUP_MEMBER(type, member, ROWS) SharedGroup<type> member;
   BO_STYLE_GROUPS(BO_GROUP_MEMBER)
