@@ -29,6 +29,10 @@ function(_component_label result with_threads)
   set(${result} ${folder} PARENT_SCOPE)
 endfunction()
 
+# Seconds after which a test is taken to hang: it may have to share a single core with others, under
+# a sanitizer.
+set(TEST_TIMEOUT 1500)
+
 # Starts a program on a display of its own, whether the machine has one or not.
 set(WITH_DISPLAY xvfb-run -a)
 
@@ -45,9 +49,9 @@ function(component_test name)
     # The graphics driver loses a few bytes when it is unloaded.
     set(environment ENVIRONMENT ASAN_OPTIONS=detect_leaks=0)
   endif()
-  gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-    WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}
-    PROPERTIES LABELS ${label} TIMEOUT 300 ${environment})
+  gtest_discover_tests(${name} TEST_PREFIX ${name}. DISCOVERY_MODE PRE_TEST
+    DISCOVERY_TIMEOUT ${TEST_TIMEOUT} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}
+    PROPERTIES LABELS ${label} TIMEOUT ${TEST_TIMEOUT} ${environment})
   if(ARG_THREADS)
     add_dependencies(thread_tests ${name})
   endif()
@@ -141,5 +145,6 @@ function(node_test name)
     list(PREPEND command ${WITH_DISPLAY})
   endif()
   add_test(NAME ${name} COMMAND ${command})
-  set_tests_properties(${name} PROPERTIES ENVIRONMENT "${environment}" LABELS "${label}" TIMEOUT 300)
+  set_tests_properties(${name} PROPERTIES
+    ENVIRONMENT "${environment}" LABELS "${label}" TIMEOUT ${TEST_TIMEOUT})
 endfunction()
