@@ -57,8 +57,7 @@ TEST(EngineTest, ARedBoxMadeBySlotsReachesTheWindow) {
   auto* seen = &red_is_there;
   ASSERT_EQ(engine::kSuccess, engine::FlutterEngineRun(&renderer, &args, &seen, &engine));
   engine::FlutterEngineSendWindowMetricsEvent(engine, {2, 200, 100});
-  EXPECT_EQ(std::future_status::ready,
-            red_is_there.get_future().wait_for(std::chrono::seconds(30)));
+  red_is_there.get_future().wait();
 
   std::promise<void> page_is_gone;
   engine::EngineThreads::Get().RunnersFor(nullptr).ui->PostTask([&] {

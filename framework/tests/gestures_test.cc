@@ -1,6 +1,5 @@
 #include <chrono>
 #include <cmath>
-#include <thread>
 
 #include "framework/tests/host.h"
 
@@ -36,10 +35,8 @@ class GestureTest : public testing::Test {
     Pass(10ms);
     window.Point(Phase::kMove, x, y, finger);
   }
-  void Pass(std::chrono::milliseconds time) { window.now = window.now + time; }
-  // Alarms go by the real clock.
+  void Pass(std::chrono::milliseconds time) { window.Pass(time); }
   void Wait(std::chrono::milliseconds time) {
-    std::this_thread::sleep_for(time);
     Pass(time);
     window.Settle();
   }
@@ -284,14 +281,9 @@ TEST_F(GestureTest, FramesMeanwhileDoNotLoseALongPress) {
   Show();
   box.Gestures({{1, kLongPress, "1"}});
   Press(50, 50);
-  const auto end = base::TimePoint::Now() + 520ms;
-  uint32_t color = 0xFF000000;
-  for (bool is_last = false; !is_last;) {
-    is_last = base::TimePoint::Now() > end;
-    std::this_thread::sleep_for(4ms);
-    rest.Color(++color);
-    window.now = base::TimePoint::Now();  // and 16 ms
-    window.Frame();
+  for (uint32_t i = 0; i < 33; ++i) {
+    rest.Color(0xFF000000 + i);
+    window.Frame(-16ms);
   }
   EXPECT_EQ("01", StatesOf(1));
 }

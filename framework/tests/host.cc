@@ -7,6 +7,7 @@
 #include "engine/ui/ui_objects.h"
 #include "engine/vm/include/program_code.h"
 #include "tarnwell/base/message_loop.h"
+#include "tarnwell/base/tests/test_clock.h"
 
 namespace host {
 
@@ -35,6 +36,12 @@ const std::shared_ptr<engine::FontCollection>& Fonts() {
   return fonts;
 }
 
+// Of all windows.
+base::TestClock& Clock() {
+  static base::TestClock clock;
+  return clock;
+}
+
 // The engine posts to this thread.
 engine::TaskRunners Runners() {
   base::MessageLoop::EnsureInitializedForCurrentThread();
@@ -49,6 +56,7 @@ Window::Window(int32_t id, double pixel_ratio, int width, int height)
       height_(static_cast<int>(height * pixel_ratio)),
       state_(std::make_shared<engine::UIDartState>(Runners(), Fonts(), true)) {
   current = this;
+  Clock();
   char* error = nullptr;
   if (!Dart_CreateIsolateGroup("test", Image(), nullptr, &state_, &error)) {
     ADD_FAILURE() << error;
@@ -105,14 +113,17 @@ void Window::Show(Widget& root, RouteType type, int32_t page, uint32_t callback_
                                          config, &page_config, Dart_Null(), root.object});
 }
 
-bool Window::Frame() {
-  now = now + std::chrono::milliseconds(16);
-  if (frame_due_ && *frame_due_ <= std::max(now, base::TimePoint::Now())) {
+void Window::Pass(base::TimeDelta time) { Clock().Pass(time); }
+
+bool Window::Frame(base::TimeDelta lag) {
+  Pass(std::chrono::milliseconds(16));
+  const base::TimePoint now = base::TimePoint::Now();
+  if (frame_due_ && *frame_due_ <= now) {
     wants_frame_ = true;
     frame_due_.reset();
   }
   if (!std::exchange(wants_frame_, false)) return false;
-  configuration_->BeginFrame(now, ++frame_number_);
+  configuration_->BeginFrame(now + -lag, ++frame_number_);
   return true;
 }
 
@@ -129,7 +140,7 @@ void Window::RunTasks() { base::MessageLoop::GetCurrent().loop()->FlushTasks(); 
 
 void Window::Point(ui::PointerPhase phase, double x, double y, int finger) {
   const double ratio = width_ / viewport_.width;
-  const ui::PointerData data{.time_micros = now.nanoseconds() / 1000,
+  const ui::PointerData data{.time_micros = base::TimePoint::Now().nanoseconds() / 1000,
                              .phase = phase,
                              .pointer = finger,
                              .x = x * ratio,
@@ -139,7 +150,7 @@ void Window::Point(ui::PointerPhase phase, double x, double y, int finger) {
 
 void Window::Wheel(double x, double y, double way) {
   const double ratio = width_ / viewport_.width;
-  const ui::PointerData data{.time_micros = now.nanoseconds() / 1000,
+  const ui::PointerData data{.time_micros = base::TimePoint::Now().nanoseconds() / 1000,
                              .phase = ui::PointerPhase::kHover,
                              .signal = ui::PointerSignal::kScroll,
                              .x = x * ratio,

@@ -93,8 +93,11 @@ class Window : public engine::PlatformConfigurationClient {
   // Attaches the element as a page of its own.
   void Show(Widget& root, RouteType type = RouteType::kAppLaunch, int32_t page = 1,
             uint32_t callback_id = 0, const PageRouteConfig& config = {});
-  // 16 ms later. False if the program hasn't asked for a frame.
-  bool Frame();
+  // The clock stands still but for this and for frames, however long the test takes.
+  void Pass(base::TimeDelta time);
+  // 16 ms later. False if the program hasn't asked for a frame. `lag`: a busy thread begins it
+  // late.
+  bool Frame(base::TimeDelta lag = {});
   // Until nothing is asked for any more.
   void Settle(int most_frames = 100);
   // What the engine has posted to this thread.
@@ -141,7 +144,6 @@ class Window : public engine::PlatformConfigurationClient {
   std::function<NativeRect(const NativeRect&)> hero_answer = [](const NativeRect& box) {
     return box;
   };
-  base::TimePoint now = base::TimePoint::Now();
 
   // --- Called by the exported functions ---
   void Created(FfiTable* table) { table_.reset(table); }
@@ -151,9 +153,8 @@ class Window : public engine::PlatformConfigurationClient {
   bool ImplicitViewEnabled() override { return true; }
   std::string DefaultRouteName() override { return "/"; }
   void ScheduleFrame() override { wants_frame_ = true; }
-  // Never early, however long the test's last frame has taken.
   void ScheduleFrameAfter(base::TimeDelta delay) override {
-    frame_due_ = std::max(now, base::TimePoint::Now()) + delay;
+    frame_due_ = base::TimePoint::Now() + delay;
   }
   void Render(const engine::Scene& scene) override;
   void HandlePlatformMessage(std::unique_ptr<engine::PlatformMessage> message) override {

@@ -1,6 +1,4 @@
 // Fields in focus: what they cost at rest, their clipboard, and how pages make room for a keyboard.
-#include <thread>
-
 #include "framework/tests/field.h"
 
 namespace host {
@@ -25,7 +23,7 @@ struct Fixture {
   }
   // What the field holds when somebody types there.
   std::string TypeAt(double x, double y, const char* letter) {
-    window.now = window.now + std::chrono::seconds(1);
+    window.Pass(std::chrono::seconds(1));
     window.Point(ui::PointerPhase::kDown, x, y);
     window.Point(ui::PointerPhase::kUp, x, y);
     window.Send("flutter/textinput", letter);
@@ -46,13 +44,9 @@ TEST(InputTest, ACursorThatBlinksPaintsNothing) {
   Fixture fixture;
   Window& window = fixture.window;
   const int before = window.frames_drawn;
-  const base::TimePoint start = base::TimePoint::Now();
   std::vector<bool> lit;
-  // Its clock must not run ahead of that of the machine.
-  std::this_thread::sleep_for(std::chrono::milliseconds(100));
   for (int i = 0; i < 125; ++i) {
     const int drawn = window.frames_drawn;
-    std::this_thread::sleep_for(std::chrono::milliseconds(16));
     window.Frame();
     if (window.frames_drawn == drawn) continue;
     for (const engine::IRect& part : window.changed_parts()) {
@@ -61,10 +55,7 @@ TEST(InputTest, ACursorThatBlinksPaintsNothing) {
     }
     lit.push_back(window.At(1, 30) == 0xFF000000);
   }
-  EXPECT_GE(window.frames_drawn - before, 3);
-  // A busy machine takes longer.
-  const auto half_seconds = (base::TimePoint::Now() - start) / std::chrono::milliseconds(500);
-  EXPECT_LE(window.frames_drawn - before, half_seconds + 2);
+  EXPECT_EQ(window.frames_drawn - before, 4);  // in two seconds
   for (size_t i = 1; i < lit.size(); ++i) EXPECT_NE(lit[i - 1], lit[i]) << i;
 }
 
@@ -94,7 +85,7 @@ TEST(InputTest, WhoHearsOfTheRoomMayTakeTheFocus) {
   };
   fixture.field.Height(50);  // Its line gets lower, which it sees in the frame after the next.
   fixture.window.Frame();
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));  // The cursor is about to blink.
+  fixture.window.Pass(std::chrono::milliseconds(500));  // The cursor is about to blink.
   fixture.window.Settle();
   EXPECT_EQ((Texts{"padding 243", "padding 0", "blur"}), fixture.Told());
 }
@@ -219,7 +210,7 @@ int CursorOf(Fixture& fixture) {
     for (int x = 749; x >= 0; --x) {
       if (bitmap->At(x, 2) == 0xFF000000) return x / 2;
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    fixture.window.Pass(std::chrono::milliseconds(20));
   }
   return -1;
 }

@@ -76,11 +76,11 @@ TEST(PageTest, AFingerFromTheEdgeClosesAPage) {
   const auto drag = [&](double to) {
     window.Point(Phase::kDown, 5, 50);
     for (double x = 5; x <= to; x += 5) {
-      window.now = window.now + std::chrono::milliseconds(50);
+      window.Pass(std::chrono::milliseconds(50));
       window.Point(Phase::kMove, x, 50);
       window.Frame();
     }
-    window.now = window.now + std::chrono::milliseconds(100);
+    window.Pass(std::chrono::milliseconds(100));
     window.Point(Phase::kUp, to, 50);
   };
   drag(40);
@@ -107,13 +107,13 @@ class TwoPages : public testing::Test {
   }
   void Drag(double from, double to) {
     for (double x = from; x <= to; x += 5) {
-      window.now = window.now + std::chrono::milliseconds(50);
+      window.Pass(std::chrono::milliseconds(50));
       window.Point(Phase::kMove, x, 50);
       window.Frame();
     }
   }
   void Release(double x) {
-    window.now = window.now + std::chrono::milliseconds(100);
+    window.Pass(std::chrono::milliseconds(100));
     window.Point(Phase::kUp, x, 50);
   }
   // Where the upper page begins.

@@ -22,7 +22,7 @@ struct PartnerTest : testing::Test {
       y_ = from + (y - from) * i / 10;
       window.Point(ui::PointerPhase::kMove, 100, y_);
     }
-    if (rests) window.now = window.now + std::chrono::milliseconds(100);
+    if (rests) window.Pass(std::chrono::milliseconds(100));
     window.Frame();
   }
   void Up() {

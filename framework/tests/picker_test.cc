@@ -16,10 +16,10 @@ struct Fixture {
     window.Point(ui::PointerPhase::kDown, 50, 125);
     for (int i = 1; i <= steps; ++i) {
       window.Frame();
-      window.now = window.now + std::chrono::milliseconds(5);
+      window.Pass(std::chrono::milliseconds(5));
       window.Point(ui::PointerPhase::kMove, 50, 125 + way * i / steps);
     }
-    if (rests) window.now = window.now + std::chrono::milliseconds(100);
+    if (rests) window.Pass(std::chrono::milliseconds(100));
     window.Point(ui::PointerPhase::kUp, 50, 125 + way);
   }
   std::vector<std::string> Told() { return std::exchange(told, {}); }

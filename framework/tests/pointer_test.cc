@@ -190,10 +190,10 @@ TEST(PointerTest, AnInnerScrollerGoesFirst) {
   const auto drag = [&](double way) {
     window.Point(Phase::kDown, 50, 95);
     for (int i = 1; i <= 10; ++i) {
-      window.now = window.now + std::chrono::milliseconds(10);
+      window.Pass(std::chrono::milliseconds(10));
       window.Point(Phase::kMove, 50, 95 - way * i / 10);
     }
-    window.now = window.now + std::chrono::milliseconds(60);
+    window.Pass(std::chrono::milliseconds(60));
     window.Point(Phase::kUp, 50, 95 - way);
     window.Settle();
   };

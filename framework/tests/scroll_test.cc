@@ -1,6 +1,5 @@
 #include <cstdio>
 #include <deque>
-#include <thread>
 
 #include "framework/tests/host.h"
 
@@ -163,7 +162,7 @@ TEST_F(ScrollTest, ABarShowsThePlaceAsLongAsItMoves) {
             (std::vector<uint32_t>{bar(48), bar(54), bar(245), bar(254)}));
   LetGo();
   EXPECT_EQ(166u, bar(100));
-  std::this_thread::sleep_for(std::chrono::milliseconds(620));  // alarms go by the real clock
+  window_.Pass(620ms);
   for (int i = 0; i < 60; ++i) window_.Frame();
   EXPECT_EQ(255u, bar(100));
 
@@ -171,10 +170,9 @@ TEST_F(ScrollTest, ABarShowsThePlaceAsLongAsItMoves) {
   Drag(350, 10, 10);
   Rest();
   LetGo();
-  std::this_thread::sleep_for(std::chrono::milliseconds(620));
-  window_.now = base::TimePoint::Now() + std::chrono::milliseconds(-300);
+  window_.Pass(620ms);
   window_.Call<Slot::kScrollViewSetShowScrollbar>(view.content(), true);
-  for (int i = 0; i < 60; ++i) window_.Frame();
+  for (int i = 0; i < 60; ++i) window_.Frame(300ms);
   EXPECT_EQ(255u, bar(100));
 }
 
@@ -208,11 +206,7 @@ TEST_F(ScrollTest, PullingDownRefreshes) {
 TEST_F(ScrollTest, ARefresherRestsWhileItsPageIsGone) {
   const auto frames_in = [this](std::chrono::milliseconds time) {
     int frames = 0;
-    for (const auto end = base::TimePoint::Now() + time; base::TimePoint::Now() < end;) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-      window_.now = base::TimePoint::Now();
-      frames += window_.Frame();
-    }
+    for (; time > 0ms; time -= 16ms) frames += window_.Frame();
     return frames;
   };
   Scroller view(window_, {.refresher_enabled = true, .refresher_triggered = true});

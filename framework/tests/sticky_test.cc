@@ -129,7 +129,7 @@ TEST_F(StickyTest, TheFirstRowMayLieAtTheFarEnd) {
     EXPECT_EQ(kRed, window.At(10, 375));
     EXPECT_EQ(30, Scroller::reports.back().offset);
     EXPECT_EQ(30, Scroller::reports.back().delta);
-    window.now = window.now + std::chrono::milliseconds(100);
+    window.Pass(std::chrono::milliseconds(100));
     window.Point(ui::PointerPhase::kUp, 100, 130);
     ScrollTo(view, 60);
     EXPECT_EQ(std::pair(400, 370), tops());

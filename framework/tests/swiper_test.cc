@@ -1,7 +1,6 @@
 // Swipers: where their pages stand, and what fingers, scripts and time do to them.
 #include <optional>
 #include <random>
-#include <thread>
 
 #include "framework/tests/swiper.h"
 
@@ -21,10 +20,10 @@ struct Fixture {
     window.Point(ui::PointerPhase::kDown, x, 50);
     for (int i = 1; i <= steps; ++i) {
       window.Frame();
-      window.now = window.now + std::chrono::milliseconds(5);
+      window.Pass(std::chrono::milliseconds(5));
       window.Point(ui::PointerPhase::kMove, x + (to_x - x) * i / steps, 50);
     }
-    if (rests) window.now = window.now + std::chrono::milliseconds(100);
+    if (rests) window.Pass(std::chrono::milliseconds(100));
     window.Point(ui::PointerPhase::kUp, to_x, 50);
     window.Settle();
   }
@@ -197,21 +196,21 @@ TEST(SwiperTest, ACircularOneGoesRoundAndShowsAPageTwice) {
 TEST(SwiperTest, LateFramesAndTapsDoNotEndAutoplay) {
   Fixture fixture(3, {.autoplay = true, .interval = 60, .duration = 50});
   auto& [window, swiper] = fixture;
-  // The time of the next frame lies before the moment at which the page was to turn.
+  // Frames' times lie before the moment at which the page was to turn.
+  constexpr std::chrono::milliseconds kLag(100);
   const auto be_late = [&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    window.now = window.now + std::chrono::milliseconds(-100);
+    window.Pass(kLag);
     window.Call<Slot::kSwiperSetIndicator>(swiper.swiper(), true, SwiperIndicatorSettings());
-    window.Frame();
+    window.Frame(kLag);
   };
   be_late();
   // It has set off, but nothing has moved yet.
   window.Point(ui::PointerPhase::kDown, 100, 50);
   window.Point(ui::PointerPhase::kUp, 100, 50);
-  for (int i = 0; i < 3; ++i) window.Frame();
+  for (int i = 0; i < 3; ++i) window.Frame(kLag);
   EXPECT_EQ(Changes(), changes);
   be_late();
-  for (int i = 0; i < 60 && changes.empty(); ++i) window.Frame();
+  for (int i = 0; i < 60 && changes.empty(); ++i) window.Frame(kLag);
   EXPECT_EQ((Changes{{1, 1}}), changes);
 }
 
@@ -220,14 +219,8 @@ TEST(SwiperTest, PagesTurnByThemselvesUnlessSomethingHoldsThem) {
   Fixture fixture(3,
                   {.autoplay = true, .interval = 200, .duration = 50, .easing_function = "ease"});
   Window& window = fixture.window;
-  // Frames come when they are asked for, in real time.
   const auto wait = [&](int ms) {
-    const auto end = base::TimePoint::Now() + std::chrono::milliseconds(ms);
-    while (base::TimePoint::Now() < end) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(4));
-      window.now = base::TimePoint::Now() + std::chrono::milliseconds(-16);
-      window.Frame();
-    }
+    for (; ms > 0; ms -= 16) window.Frame();
   };
   const auto wait_for = [&](size_t count) {
     for (int i = 0; i < 100 && changes.size() < count; ++i) wait(10);

@@ -1,7 +1,6 @@
 #include <cmath>
 #include <fstream>
 #include <iterator>
-#include <thread>
 
 #include "framework/tests/host.h"
 
@@ -210,7 +209,7 @@ TEST_F(ShownText, WaitsForItsFont) {
   EXPECT_TRUE(Has(2));
 
   const int32_t late_one = load(1);
-  std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  window.Pass(std::chrono::milliseconds(2));
   window.Frame();
   EXPECT_TRUE(Has(2));  // in the next family
   const Size before = Measure(text, 100);

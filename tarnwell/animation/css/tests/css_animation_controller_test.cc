@@ -4,9 +4,9 @@
 
 #include <chrono>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "tarnwell/base/tests/test_clock.h"
 #include "tarnwell/widgets/tests/widget_document.h"
 
 namespace tarnwell {
@@ -70,6 +70,7 @@ TEST(CSSAnimationController, ForgetsWhatLeaves) {
 
 // Scripts hear now and then what is shown; what rules say stays as it is.
 TEST(SyncStyleCommands, TellTheDocumentWhatIsShown) {
+  base::TestClock clock;
   WidgetDocument page(kCss);
   const std::string style = "view {opacity:.5; animation:op 1s linear}";
   ShadowNode& box = page.Build(page.root(), {style, style});
@@ -77,7 +78,7 @@ TEST(SyncStyleCommands, TellTheDocumentWhatIsShown) {
   for (int frame = 0; frame < 17; ++frame) page.CallsOfFrame(frame * .017);
   EXPECT_FALSE(box.style_data.shown);
   const auto hand_over = [&] {
-    std::this_thread::sleep_for(std::chrono::milliseconds(310));
+    clock.Pass(std::chrono::milliseconds(300));
     page.RunTasks();  // Of the UI thread, then of the scripts'.
     page.RunTasks();
   };
