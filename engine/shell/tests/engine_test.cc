@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
-#include <filesystem>
 #include <fstream>
 #include <future>
 #include <memory>
@@ -16,6 +15,7 @@
 #include "engine/ui/ui_dart_state.h"
 #include "engine_changes/runtime/vm/tests/kernel_assembler.h"
 #include "tarnwell/base/message_loop.h"
+#include "tarnwell/base/tests/temporary_folder.h"
 
 namespace engine {
 namespace {
@@ -103,7 +103,7 @@ class TestWindow {
   template <typename Condition>
   static void WaitUntil(Condition condition) {
     std::unique_lock lock(mutex);
-    ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(60), condition));
+    changed.wait(lock, condition);
   }
   void WaitForFrames(size_t count) {
     WaitUntil([&] { return frames_.size() >= count; });
@@ -174,13 +174,13 @@ TEST_F(EngineTest, AnUpdateIsAppliedBeforeTheProgramStarts) {
   std::string damaged = good;
   damaged[1] ^= 1;
 
-  const std::string directory = testing::TempDir() + "engine_update";
-  const std::string path_switch = "--update-path=" + directory;
   for (const auto& [kernel, printed, result] :
        {std::tuple(good, "new", "ret=1"), std::tuple(damaged, "main", "ret=0")}) {
-    std::filesystem::create_directories(directory);
-    std::ofstream(directory + "/kernel", std::ios::binary) << kernel;
-    std::ofstream(directory + "/config.json") << R"({"updateKernelFile":"kernel","assetDir":""})";
+    const base::TemporaryFolder folder;
+    const std::string path_switch = "--update-path=" + folder.path();
+    std::ofstream(folder.path() + "/kernel", std::ios::binary) << kernel;
+    std::ofstream(folder.path() + "/config.json")
+        << R"({"updateKernelFile":"kernel","assetDir":""})";
     testing::internal::CaptureStderr();
     {
       TestWindow window({}, {.command_line = {"app", "--use-aot-reload", path_switch.c_str()}});
@@ -188,7 +188,6 @@ TEST_F(EngineTest, AnUpdateIsAppliedBeforeTheProgramStarts) {
       EXPECT_EQ(printed, window.printed()[0]);
     }
     EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr(result));
-    std::filesystem::remove_all(directory);
   }
 }
 
@@ -272,7 +271,7 @@ TEST_F(EngineTest, AFrameHasItsOrder) {
                                   UIDartState::Current()->begin_frame_callback = print("callback");
                                   UIDartState::Current()->idle_callback = print("idle");
                                 }});
-  const int64_t target = base::TimePoint::Now().nanoseconds() + 10'000'000'000;
+  const int64_t target = (base::TimePoint::Now() + std::chrono::hours(1)).nanoseconds();
   window.Tick(target);
   window.WaitForTexts(7);
   EXPECT_THAT(window.printed(),

@@ -13,6 +13,7 @@
 #include "engine/shell/start_up_statistics.h"
 #include "engine/shell/update_description.h"
 #include "tarnwell/base/message_loop.h"
+#include "tarnwell/base/tests/temporary_folder.h"
 
 namespace engine {
 namespace {
@@ -164,12 +165,12 @@ class UpdateTest : public testing::Test {
     Write("update/kernel", "kernel");
     Write("outside", "secret");
   }
-  void TearDown() override { std::filesystem::remove_all(root_); }
   void Write(const std::string& name, const std::string& text) const {
     std::ofstream(root_ + "/" + name) << text;
   }
 
-  const std::string root_ = testing::TempDir() + "update_test";
+  const base::TemporaryFolder folder_;
+  const std::string& root_ = folder_.path();
 };
 
 TEST_F(UpdateTest, StaysInItsDirectory) {

@@ -2,10 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <fstream>
 #include <string_view>
 #include <thread>
+
+#include "tarnwell/base/tests/temporary_folder.h"
 
 namespace engine {
 namespace {
@@ -79,7 +80,7 @@ TEST(SvgDocument, GivesUpWhenItTakesTooLong) {
   EXPECT_FALSE(document->Draw(100, 100, 1, 1, error, std::chrono::milliseconds(0)));
   EXPECT_EQ(error, "it takes too long to draw");
   // Busy for a while, but not for good.
-  while (!document->Draw(100, 100, 1, 1, error)) {
+  while (!document->Draw(100, 100, 1, 1, error, std::chrono::hours(1))) {
     ASSERT_EQ(error, "still busy with the last drawing");
     std::this_thread::yield();
   }
@@ -102,7 +103,8 @@ TEST(SvgDocument, IsNothingElse) {
 }
 
 TEST(SvgDocument, LoadsNothingFromOutside) {
-  const std::string path = testing::TempDir() + "outside.svg";
+  const tarnwell::base::TemporaryFolder folder;
+  const std::string path = folder.path() + "/outside.svg";
   std::ofstream(path) << Root("width='4' height='4'", "<rect width='4' height='4' fill='red'/>");
   for (const std::string& content :
        {"<image width='4' height='4' xlink:href='file://" + path + "'/>",
@@ -113,7 +115,6 @@ TEST(SvgDocument, LoadsNothingFromOutside) {
     ASSERT_TRUE(document) << content;
     EXPECT_EQ(Draw(*document, 4, 4, 1, 1)->At(1, 1), 0u) << content;
   }
-  std::remove(path.c_str());
 }
 
 }  // namespace

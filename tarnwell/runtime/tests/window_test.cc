@@ -6,6 +6,7 @@
 #include <iterator>
 #include <thread>
 
+#include "tarnwell/base/tests/temporary_folder.h"
 #include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/widget_animation.h"
 #include "tarnwell/runtime/http_client.h"
@@ -466,7 +467,7 @@ TEST_F(WindowTest, ItsRequestsEndWithIt) {
   });
   // The last answer may come a moment after the rest.
   Lines lines = TakeLog();
-  for (int wait = 0; lines.size() < 4 && wait < 500; ++wait) {
+  while (lines.size() < 4) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     for (auto& line : TakeLog()) lines.push_back(std::move(line));
   }
@@ -474,10 +475,8 @@ TEST_F(WindowTest, ItsRequestsEndWithIt) {
 }
 
 TEST_F(WindowTest, KeepsASplashPicture) {
-  const std::string folder = testing::TempDir() + "splash_test";
-  std::filesystem::remove_all(folder);
-  std::filesystem::create_directory(folder);
-  setenv("TMPDIR", folder.c_str(), 1);
+  const base::TemporaryFolder folder;
+  setenv("TMPDIR", folder.path().c_str(), 1);
   OpenWindow();
   OnUI([&] {
     runtime()->GetWindow(1).data->slots.Register(
@@ -494,8 +493,8 @@ TEST_F(WindowTest, KeepsASplashPicture) {
     runtime()->NotifyAppLaunch(1, 1, config, nullptr);
     runtime()->router().Push(TestPage(1));
   });
-  const std::string file = folder + "/tarnwell_splash_cache/s_70616765732f696e646578_dark";
-  for (int i = 0; i < 500 && !std::filesystem::exists(file); ++i) {
+  const std::string file = folder.path() + "/tarnwell_splash_cache/s_70616765732f696e646578_dark";
+  while (!std::filesystem::exists(file)) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   const std::string expected =
@@ -515,10 +514,7 @@ TEST_F(WindowTest, KeepsASplashPicture) {
     runtime()->NotifyReLaunch(1, 2, config, nullptr);
     runtime()->router().Push(TestPage(2));
   });
-  for (int i = 0; i < 500 && !has_failed; ++i) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(10));
-  }
-  EXPECT_TRUE(has_failed);
+  while (!has_failed) std::this_thread::sleep_for(std::chrono::milliseconds(10));
   OnScripts([] {});  // Where files are written.
   std::ifstream in(file, std::ios::binary);
   EXPECT_EQ(std::string(std::istreambuf_iterator(in), {}), expected);

@@ -11,6 +11,7 @@
 #include "engine_changes/runtime/vm/native_entry.h"
 #include "engine_changes/runtime/vm/runtime_entries.h"
 #include "engine_changes/runtime/vm/tests/bytecode_fixture.h"
+#include "tarnwell/base/tests/temporary_folder.h"
 
 using testing::HasSubstr;
 
@@ -217,7 +218,8 @@ TEST_F(FlagsTest, InstructionsAreTracedFromTheGivenOneOn) {
   EXPECT_EQ(3, std::ranges::count(lines, '\n')) << lines;
   EXPECT_THAT(lines, HasSubstr("Drop1"));
 
-  const std::string path = testing::TempDir() + "interpreter_trace";
+  const tarnwell::base::TemporaryFolder folder;
+  const std::string path = folder.path() + "/trace";
   vm::flags.interpreter_trace_file = path.c_str();
   vm::flags.interpreter_trace_file_max_bytes = 100;
   Run(WriteFour);
@@ -225,7 +227,6 @@ TEST_F(FlagsTest, InstructionsAreTracedFromTheGivenOneOn) {
   const std::string written(std::istreambuf_iterator<char>(file), {});
   EXPECT_THAT(written, HasSubstr("Entry"));
   EXPECT_LE(written.size(), 100u);
-  std::remove(path.c_str());
 }
 
 TEST_F(FlagsTest, NativesMayHaveToBeThereWhenCodeIsRead) {
