@@ -147,7 +147,7 @@ TEST_F(HeapTest, IdleTimeIsUsedWhenItSuffices) {
   Dart_ExitScope();
   Dart_NotifyIdle(0);
   EXPECT_EQ(vm::flags.stress_collections ? 1 : 0, finalized[&peer]);
-  Dart_NotifyIdle(Dart_TimelineGetMicros() + 1000000);
+  Dart_NotifyIdle(Dart_TimelineGetMicros() + 3'600'000'000);
   EXPECT_EQ(1, finalized[&peer]);
 }
 

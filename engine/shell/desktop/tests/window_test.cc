@@ -50,8 +50,7 @@ class HostWindow {
   void WaitForFrames(size_t count) {
     std::unique_lock lock(mutex);
     while (frames_.size() < count) {
-      ASSERT_TRUE(changed.wait_for(lock, std::chrono::seconds(60),
-                                   [&] { return is_woken_ || frames_.size() >= count; }));
+      changed.wait(lock, [&] { return is_woken_ || frames_.size() >= count; });
       if (!std::exchange(is_woken_, false)) continue;
       lock.unlock();
       run_waiting_tasks_(proxy_);

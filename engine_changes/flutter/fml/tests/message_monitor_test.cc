@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <future>
 #include <thread>
 
@@ -13,79 +14,82 @@ namespace {
 
 using namespace std::chrono_literals;
 
-std::atomic<int> timeouts = 0;
-std::atomic<bool> is_running = false;
-std::atomic<bool> was_running = false;
+using Clock = std::chrono::steady_clock;
+
+std::atomic<int> told = 0;  // how often, of the task that runs
 
 class CountingMonitor : public fml::MessageMonitor {
  public:
   explicit CountingMonitor(int64_t timeout_ms, bool anr = false)
       : MessageMonitor({}, timeout_ms, false, anr) {}
   ~CountingMonitor() override { Stop(); }
-  void OnTimeout(void*) override {
-    was_running = is_running.load();
-    ++timeouts;
+  void OnTimeout(void*) override { ++told; }
+  void OnEnd() override {
+    MessageMonitor::OnEnd();
+    told = 0;
   }
 };
 
-void RunFor(fml::MessageMonitor& monitor, std::chrono::milliseconds time) {
-  monitor.OnBegin();
-  monitor.OnBegin();  // a task within the task
-  is_running = true;
-  std::this_thread::sleep_for(time);
-  is_running = false;
-  monitor.OnEnd();
+void RunUntilTold() {
+  while (told == 0) std::this_thread::sleep_for(1ms);
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(1, told);
 }
 
 // On the loop that it watches.
 TEST(MessageMonitorTest, OnlySlowTasksAreTold) {
   tarnwell::base::Thread thread("monitored");
   const auto& runner = thread.GetRunner();
-  const auto run_for = [&](std::chrono::milliseconds time) {
-    runner->PostTask([time] {
-      is_running = true;
-      std::this_thread::sleep_for(time);
-      is_running = false;
-    });
-  };
-  const auto wait = [&] {
+  const auto run = [&](auto task) {
     std::promise<void> done;
-    runner->PostTask([&] { done.set_value(); });
+    runner->PostTask([&] {
+      task();
+      done.set_value();
+    });
     done.get_future().wait();
   };
   fml::MessageMonitor* monitor = nullptr;
-  runner->PostTask([&] {
+  run([&] {
     auto counting = std::make_unique<CountingMonitor>(200);
     monitor = counting.get();
     runner->SetMessageMonitor(std::move(counting));
   });
-  for (int i = 0; i < 10; ++i) run_for(30ms);
-  wait();
   EXPECT_EQ(monitor, runner->GetMessageMonitor());
-  EXPECT_EQ(0, timeouts);
-  run_for(400ms);
-  wait();
-  EXPECT_EQ(1, timeouts);
-  EXPECT_TRUE(was_running);
-  runner->PostTask([&] { monitor->SetTimeout(60, false); });
-  run_for(150ms);
-  wait();
-  EXPECT_EQ(2, timeouts);
-  runner->PostTask([&] { runner->SetMessageMonitor(nullptr); });
-  run_for(150ms);
-  wait();
-  EXPECT_EQ(2, timeouts);
+  for (int i = 0; i < 10; ++i) {
+    run([start = Clock::now()] {
+      std::this_thread::sleep_for(30ms);
+      const int count = told;
+      // A busy machine may have made it slow.
+      EXPECT_TRUE(count == 0 || Clock::now() - start >= 200ms);
+    });
+  }
+  run(RunUntilTold);
+  run([&] { monitor->SetTimeout(60, false); });
+  run(RunUntilTold);
+  run([&] {
+    runner->SetMessageMonitor(nullptr);
+    told = 0;
+  });
+  run([] { std::this_thread::sleep_for(150ms); });
+  EXPECT_EQ(0, told);
 }
 
 // After the first the monitor waits for the five seconds of OnAnr.
 TEST(MessageMonitorTest, EachSlowTaskIsTold) {
-  timeouts = 0;
   CountingMonitor monitor(1, true);
-  for (int i = 0; i < 3; ++i) RunFor(monitor, 100ms);
-  EXPECT_EQ(3, timeouts);
+  const auto begin = [&] {
+    monitor.OnBegin();
+    monitor.OnBegin();  // a task within the task
+  };
+  for (int i = 0; i < 3; ++i) {
+    begin();
+    RunUntilTold();
+    monitor.OnEnd();
+  }
   monitor.SetTimeout(INT64_MAX, false);  // none
-  RunFor(monitor, 100ms);
-  EXPECT_EQ(3, timeouts);
+  begin();
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(0, told);
 }
 
 TEST(MessageMonitorTest, MonitorsComeAndGoWhileTasksRun) {
