@@ -31,11 +31,12 @@ class Arrivals {
   }
 }
 
-// Ports below those that the system gives to outgoing connections, so that one which is free now
-// is still free when a server comes up later.
+// Ports below those that the system gives to outgoing connections, and others in each process that
+// runs tests: one which is free now is still free when a server comes up later.
+let nextPort = 10000 + process.pid % 2200 * 10;
 async function freePort() {
   for (;;) {
-    const port = 10000 + Math.floor(Math.random() * 22000);
+    const port = nextPort++;
     const server = net.createServer();
     server.listen(port, '127.0.0.1');
     const isFree = await once(server, 'listening').then(() => true, () => false);
@@ -63,6 +64,9 @@ async function listen(t, address, Peer) {
   await once(server, 'listening');
   return { connections, port: server.address().port };
 }
+
+// However it goes: the relay may be gone before it is written to.
+const closed = (socket) => new Promise((resolve) => socket.once('close', resolve));
 
 // Calls `take` with all bytes that haven't been used up; it returns how many it has used, or 0 when
 // it needs more.
@@ -103,7 +107,7 @@ class Phone {
 
   constructor(socket, ready) {
     this.socket = socket;
-    this.closed = once(socket, 'close');
+    this.closed = closed(socket);
     readBy(socket, (bytes, want) => {
       const size = bytes.length < 16 ? 16 : 16 + bytes.readUInt32BE(12);
       want(size);
@@ -124,6 +128,8 @@ class Phone {
 const TEXT = 1;
 const BINARY = 2;
 const CLOSE = 8;
+const PING = 9;
+const PONG = 10;
 
 function webSocketFrame(opcode, payload, final = true) {
   const size = payload.length;
@@ -135,19 +141,21 @@ function webSocketFrame(opcode, payload, final = true) {
   return Buffer.concat([header, payload]);
 }
 
+// Ready when the relay has answered it: an endpoint that was busy for seconds has lost its connection
+// already, and the relay returns.
 class Tool {
   messages = new Arrivals(); // {opcode, payload}
 
   constructor(socket, ready) {
     this.socket = socket;
-    this.closed = once(socket, 'close');
+    this.closed = closed(socket);
     readBy(socket, (bytes, want) => {
       if (!this.request) {
         const end = bytes.indexOf('\r\n\r\n');
         if (end < 0) return 0;
         this.request = bytes.toString('latin1', 0, end);
         this.#accept();
-        ready(this);
+        this.send(PING, []);
         return end + 4;
       }
       const length = bytes[1] & 127;
@@ -161,7 +169,9 @@ class Tool {
       const payload = Buffer.from(bytes.subarray(start, start + size));
       const mask = bytes.subarray(start - 4, start);
       for (let i = 0; i < size; ++i) payload[i] ^= mask[i & 3];
-      this.messages.push({ opcode: bytes[0] & 15, payload });
+      const opcode = bytes[0] & 15;
+      if (opcode === PONG) ready(this);
+      else this.messages.push({ opcode, payload });
       return start + size;
     });
   }
@@ -194,7 +204,7 @@ async function textOf(tool) {
 class UsbmuxdRequest {
   constructor(socket, ready) {
     this.socket = socket;
-    this.closed = once(socket, 'close');
+    this.closed = closed(socket);
     socket.once('data', (bytes) => {
       const tag = bytes.toString('hex', 12, 16);
       this.text = bytes.toString('hex').replace(/^(.{24}).{8}/, '$1 tag ').trim();
@@ -245,6 +255,6 @@ async function stopped(relay) {
 }
 
 module.exports = {
-  BINARY, LOCAL, Phone, TEXT, Tool, UsbmuxdRequest, freePort, listen, messageFrame, startRelay, stopped,
+  BINARY, CLOSE, LOCAL, PING, Phone, TEXT, Tool, UsbmuxdRequest, freePort, listen, messageFrame, startRelay, stopped,
   textFrame, textOf, webSocketFrame,
 };

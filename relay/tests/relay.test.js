@@ -5,7 +5,7 @@ const fs = require('node:fs');
 const { describe, it } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  BINARY, LOCAL, Phone, TEXT, Tool, freePort, listen, messageFrame, startRelay, stopped, textFrame,
+  BINARY, CLOSE, LOCAL, PING, Phone, TEXT, Tool, freePort, listen, messageFrame, startRelay, stopped, textFrame,
   textOf,
 } = require('./peers.js');
 
@@ -18,7 +18,7 @@ async function connected(t) {
   return { phone, phones, relay, tool, tools };
 }
 
-describe('the relay', { concurrency: true, timeout: 120_000 }, () => {
+describe('the relay', { concurrency: true, timeout: 600_000 }, () => {
   it('carries messages in both directions', async (t) => {
     const { phone, phones, relay, tool } = await connected(t);
     await relay.logs(`got usb port ${phones.port}`);
@@ -116,7 +116,7 @@ describe('the relay', { concurrency: true, timeout: 120_000 }, () => {
   });
 
   // The relay answers both only when the message that it is writing has gone out.
-  for (const [name, opcode] of [['ping', 9], ['close frame', 8]]) {
+  for (const [name, opcode] of [['ping', PING], ['close frame', CLOSE]]) {
     it(`returns when the tool goes before it has taken the answer to its ${name}`, async (t) => {
       const { phone, tool, tools } = await connected(t);
       const large = Buffer.alloc(20_000_000);

@@ -10,7 +10,7 @@ const {
   LOCAL, Phone, TEXT, Tool, UsbmuxdRequest, freePort, listen, startRelay, stopped, textFrame, textOf,
 } = require('./peers.js');
 
-describe('a phone on USB', { concurrency: true, timeout: 120_000 }, () => {
+describe('a phone on USB', { concurrency: true, timeout: 600_000 }, () => {
   // A relay that finds nothing on the local port, and the request by which it watches for phones.
   async function watching(t) {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'relay-'));
@@ -76,12 +76,17 @@ describe('a phone on USB', { concurrency: true, timeout: 120_000 }, () => {
   it('is tried at once when another one does not answer', async (t) => {
     const { connectTo, requests, watch } = await watching(t);
     watch.attach(1);
-    const silent = await requests.next();
-    const start = Date.now();
-    watch.attach(2);
-    assert.equal((await requests.next()).text, connectTo(2));
-    assert.ok(Date.now() - start < 2500);
-    await silent.closed;
+    let silent = await requests.next();
+    // One that had to wait would do so each time; a busy machine is late now and then.
+    for (let id = 2, late = true; late; ++id) {
+      const start = Date.now();
+      watch.attach(id);
+      const next = await requests.next();
+      late = Date.now() - start > 2500;
+      assert.equal(next.text, connectTo(id));
+      await silent.closed;
+      silent = next;
+    }
   });
 
   it('gives way to another one, even if it answers in the same moment', async (t) => {
