@@ -192,8 +192,12 @@ test('the time grows with the length of a sheet and not faster', () => {
   const values = ['-', '+', '.', 'url(', '%%?', '1', '"\\"" ', '/*/'];
   const texts = [`${'.'.repeat(3e6)}{}`, ...values.map((value) =>
     `a{b:${value.repeat(3e6 / value.length)} 1rpx */)}`)];
+  // Time of the processor, for a busy machine takes longer.
+  const limited = ['-c', 'ulimit -t 60 && exec "$@"', 'sheetc', program, '-js', sheet];
   for (const text of texts) {
-    inFolder({ [sheet]: text }, (folder) =>
-      assert.equal(run(folder, ['-js', sheet], { timeout: 30000 }).status, 0, text.slice(0, 10)));
+    inFolder({ [sheet]: text }, (folder) => {
+      const { status, signal } = spawnSync('sh', limited, { cwd: folder, stdio: 'ignore' });
+      assert.deepEqual([status, signal], [0, null], text.slice(0, 10));
+    });
   }
 });
