@@ -1,7 +1,7 @@
 // Transitions and keyframe animations on a shown page, and what scripts hear of them.
 'use strict';
 const test = require('node:test');
-const { boot, page, el, frame, px, until, eq, RED, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, until, eq, PATIENCE, RED, WHITE } = require('./page.js');
 
 const heard = [];
 const tell = (event) => heard.push([event.type, event.animationName ?? event.propertyName, event.elapsedTime]);
@@ -61,7 +61,7 @@ test('a busy script stops nothing', async () => {
   heard.length = 0;
   el('view', 'width:50px;height:50px;background-color:#f00;animation:fall .3s linear forwards');
   await frame();
-  for (const start = Date.now(); String(px(10, 120)) !== String(RED) && Date.now() - start < 20e3;);
+  for (const start = Date.now(); String(px(10, 120)) !== String(RED) && Date.now() - start < PATIENCE;);
   // The frames were drawn meanwhile; what scripts are to hear waits for them.
   eq([px(10, 10), px(10, 120)], [WHITE, RED]);
   await until(() => heard.length === 2, () => `heard only ${heard}`);

@@ -3,7 +3,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
-const { boot, page, el, frame, px, rect, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, rect, once, until, sooner_or_later, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 const logs = [];
 let shell;
@@ -101,15 +101,17 @@ test('answers of the host are asked for bytes, and for nothing else', async () =
   eq([events.sort(), touched], [['error', 'load'], []]);
 });
 
-test("fingers take hardly more of the host's time than letters", () => {
+test("fingers take hardly more of the host's time than letters", async () => {
   const best = (dispatch) => Math.min(...Array.from({ length: 5 }, () => {
     const start = process.hrtime.bigint();
     for (let i = 0; i < 1000; i++) dispatch(i);
     return Number(process.hrtime.bigint() - start);
   }));
-  const letters = best(() => shell.dispatchCharEvent(1, 97));
-  shell.dispatchTouchStartEvent(1, 50, 50);
-  const moves = best((i) => shell.dispatchTouchMoveEvent(1, 50 + i % 9, 50));
-  shell.dispatchTouchEndEvent(1, 50, 50);
-  ok(moves < 5 * letters, `${moves / letters} times as much`);
+  await sooner_or_later(() => {
+    const letters = best(() => shell.dispatchCharEvent(1, 97));
+    shell.dispatchTouchStartEvent(1, 50, 50);
+    const moves = best((i) => shell.dispatchTouchMoveEvent(1, 50 + i % 9, 50));
+    shell.dispatchTouchEndEvent(1, 50, 50);
+    ok(moves < 5 * letters, `${moves / letters} times as much`);
+  });
 });

@@ -4,6 +4,7 @@ const assert = require('node:assert/strict');
 const { spawnSync } = require('node:child_process');
 const path = require('node:path');
 const { test } = require('node:test');
+const { PATIENCE } = require('./page.js');
 
 // Shows 60 photos in each of `count` windows, one after the other, and closes it after a while.
 function showPhotos(addon, photo, count, exit_code) {
@@ -44,7 +45,7 @@ for (const exit_code of [0, 3]) {
     const addon = path.join(process.env.BIN, 'tarnwell.node');
     const photo = path.join(__dirname, 'half.png');
     const script = `(${showPhotos})(${JSON.stringify(addon)}, require('fs').readFileSync(${JSON.stringify(photo)}), 5, ${exit_code})`;
-    const { status, signal } = spawnSync(process.execPath, ['-e', script], { timeout: 60e3, stdio: 'ignore' });
+    const { status, signal } = spawnSync(process.execPath, ['-e', script], { timeout: PATIENCE, stdio: 'ignore' });
     assert.deepEqual([status, signal], [exit_code, null]);
   });
 }

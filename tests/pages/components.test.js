@@ -1,9 +1,8 @@
 // Swipers, sheets, snapshots, shared elements.
 'use strict';
 const test = require('node:test');
-const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  boot, page, el, frame, px, rect, h, drag, once, until, eq, RED, BLUE, WHITE,
+  boot, page, el, frame, rest, px, rect, h, drag, once, until, eq, PATIENCE, RED, BLUE, WHITE,
 } = require('./page.js');
 
 let shell;
@@ -127,7 +126,7 @@ test('a script that repeats what it heard never turns pages back', async () => {
   const told = [];
   let repeats = true;
   const w = el('swiper', 'width:300px;height:100px', root);
-  for (let i = 0; i < 12; i++) el('view', 'height:100%', el('swiper-item', '', w));
+  for (let i = 0; i < 12; i++) el('view', `height:100%;background-color:rgb(${20 * i},0,0)`, el('swiper-item', '', w));
   w.onChangeEvent((...change) => {
     told.push(change);
     if (repeats) w.setAttribute('current', change[0]);
@@ -143,13 +142,14 @@ test('a script that repeats what it heard never turns pages back', async () => {
     busy(rest);
     shell.dispatchTouchEndEvent(1, from + way, 50);
   };
-  for (let i = 0; i < 5; i++) {
-    flick(250, -80, 0);
-    busy(700);
-    flick(250, -80, 0);
-    await sleep(700);
+  const shows = (number) => [0, 299].every((x) => px(x, 50)[0] === 20 * number);
+  for (let i = 1; i < 10; i += 2) {
+    flick(290, -250, 0);
+    for (const start = Date.now(); !shows(i) && Date.now() - start < PATIENCE;) busy(1);
+    flick(290, -250, 0);
+    await until(() => told.length > i, () => `nothing was told after ${told}`);
+    await rest();
   }
-  await frame();
   eq(told, told.map((_, i) => [i + 1, 2]));
   eq(told.length, 10);
 
@@ -162,9 +162,11 @@ test('a script that repeats what it heard never turns pages back', async () => {
   };
   eq(await change(() => w.setAttribute('current', 0)), [0, 0]);
   // A finger catches the page on its way and takes it back.
+  w.setAttribute('duration', 20e3);
   w.setAttribute('current', 1);
-  await sleep(80);
+  await until(() => px(299, 50)[0] === 20, () => 'no page comes');
   eq(await change(() => flick(20, 250, 80)), [0, 2]);
+  w.setAttribute('duration', 500);
   eq(await change(() => w.setAttribute('current', 1)), [1, 0]);
 });
 

@@ -1,6 +1,7 @@
 // Hosts in processes of their own, for tests of how they end and of what they write.
 'use strict';
 const { spawn } = require('node:child_process');
+const { PATIENCE } = require('./page.js');
 
 const PRELUDE = `
   const addon = process.env.BIN + '/tarnwell.node';
@@ -26,7 +27,7 @@ const PRELUDE = `
 // Runs a script of its own; answers its exit code and what it has said.
 function run(script) {
   return new Promise((resolve) => {
-    const child = spawn(process.execPath, ['-e', PRELUDE + script], { stdio: ['ignore', 'pipe', 'pipe'], timeout: 60e3 });
+    const child = spawn(process.execPath, ['-e', PRELUDE + script], { stdio: ['ignore', 'pipe', 'pipe'], timeout: PATIENCE });
     let said = '', log = '';
     child.stdout.on('data', (data) => { said += data; });
     child.stderr.on('data', (data) => { log += data; });

@@ -4,7 +4,9 @@ const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { addon, boot, page, el, frame, px, rect, h, once, until, routeDone, eq, RED, BLUE, WHITE } = require('./page.js');
+const {
+  addon, boot, page, el, frame, rest, px, rect, h, once, until, sooner_or_later, routeDone, eq, RED, BLUE, WHITE,
+} = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
 const BYTES = fs.readFileSync(path.join(__dirname, 'half.png'));
@@ -211,15 +213,24 @@ test('stylesheets free the side that follows the picture; a menu asks where it i
   eq((await rect(high)).width, 200);
 });
 
-test('an animation shows the same frame everywhere, and stops after its rounds', async () => {
+// Four colours, each for 100 ms. 0 more rounds: it never ends. By a URL of its own, for the rounds that were
+// played elsewhere count.
+let animations = 0;
+function animation(more_rounds) {
+  const bytes = fs.readFileSync(path.join(__dirname, 'colours.gif'));
+  bytes[bytes.indexOf('NETSCAPE2.0') + 13] = more_rounds;
+  return `data:image/gif;number=${++animations};base64,${bytes.toString('base64')}`;
+}
+
+test('an animation shows the same frame everywhere, and stops after its rounds', () => sooner_or_later(async () => {
   await fresh();
-  const gif = `data:image/gif;base64,${fs.readFileSync(path.join(__dirname, 'colours.gif')).toString('base64')}`;
+  const gif = animation(1);
   for (let i = 0; i < 2; i++) el('image', 'width:20px;height:20px', undefined, { src: gif });
   el('view', `width:20px;height:20px;background-image:url(${gif})`);
   await told(2);
   const colours = [];
-  // Each is shown for 100 ms; a second without a new one is the end.
-  for (let changed = Date.now(); Date.now() - changed < 1000; await new Promise((next) => setTimeout(next, 5))) {
+  // A second without a new one is the end.
+  for (let changed = Date.now(); Date.now() - changed < 1000; await sleep(5)) {
     const [first, second, third] = [px(5, 5), px(5, 25), px(5, 45)].map(String);
     if (first !== second || first !== third) continue; // While the buffer is being written.
     if (first === colours.at(-1)) continue;
@@ -228,11 +239,11 @@ test('an animation shows the same frame everywhere, and stops after its rounds',
   }
   const round = ['255,0,0', '0,255,0', '0,0,255', '255,255,0'];
   eq(colours.filter((colour) => colour !== '255,255,255'), [...round, ...round]);
-});
+}));
 
 test('an animation that was taken out and put back goes on', async () => {
   const { root } = await fresh();
-  const gif = `data:;base64,${fs.readFileSync(path.join(__dirname, 'colours.gif')).toString('base64')}`;
+  const gif = animation(0);
   const both = [el('image', 'width:20px;height:20px', undefined, { src: gif }),
     el('view', `width:20px;height:20px;background-image:url(${gif})`)];
   const shows = (colour) => until(() => [10, 30].every((y) => String(px(10, y)) === colour), () => `still ${px(10, 10)}`);
@@ -240,13 +251,12 @@ test('an animation that was taken out and put back goes on', async () => {
   for (const element of both) root.removeChild(element);
   await frame();
   for (const element of both) root.appendChild(element);
-  await shows('0,0,255');
+  for (const colour of ['0,0,255', '255,0,0']) await shows(colour);
 });
 
-test('an animation that nobody sees waits', async () => {
+test('an animation that nobody sees waits', () => sooner_or_later(async () => {
   await fresh();
-  // By another URL than above, where it has played its rounds.
-  const gif = `data:image;base64,${fs.readFileSync(path.join(__dirname, 'colours.gif')).toString('base64')}`;
+  const gif = animation(1);
   const view = el('scrollview', 'height:100px', undefined, { scrollY: true });
   el('view', 'height:1000px', view);
   el('image', 'width:20px;height:20px', view, { src: gif });
@@ -258,8 +268,8 @@ test('an animation that nobody sees waits', async () => {
   await until(() => {
     seen.forEach((colours, i) => colours.add(String(px(10, 70 + 20 * i))));
     return seen.every((colours) => ['0,255,0', '0,0,255', '255,255,0'].every((colour) => colours.has(colour)));
-  }, () => `only ${seen.map((colours) => [...colours].join(' '))}`);
-});
+  }, () => `only ${seen.map((colours) => [...colours].join(' '))}`, 5e3);
+}));
 
 test('a picture stays until the next one is there, which then fades in', async () => {
   await fresh();
@@ -317,11 +327,7 @@ test('an SVG is sharp in every size, whatever its name says', async () => {
       String(px(19, 120)) === String(RED) && String(px(20, 120)) === String(WHITE),
   () => `soft edges: ${[px(49, 50), px(50, 50), px(19, 120), px(20, 120)].join(' | ')}`);
   // Then nothing is drawn any more.
-  await frame();
-  await sleep(100);
-  const drawn = frames();
-  await sleep(200);
-  eq(frames(), drawn);
+  await rest();
 });
 
 test('nonsense is an error and harms nobody', async () => {

@@ -39,8 +39,8 @@ test('a page that rests goes to a row that nobody has seen yet', async () => {
     await rest();
     view.scrollIntoView(row);
     await comes(GREEN, `the row of a ${kind}`);
-    await rest();
-    eq([kind, await scrollTop(view)], [kind, 25000]);
+    let top;
+    await until(async () => (top = await scrollTop(view)) === 25000, () => `a ${kind} ends at ${top}`);
     root.removeChild(view);
   }
 });

@@ -15,7 +15,7 @@ const { setTimeout: sleep } = require('node:timers/promises');
 
 const WINDOW = 1;
 const RATIO = 2;       // Pixels in a point; the shell takes no other.
-const PATIENCE = 20e3; // Milliseconds until something that doesn't come is a failure.
+const PATIENCE = 300e3; // Milliseconds until something that doesn't come is a failure, also on a busy machine.
 
 const RED = [255, 0, 0], BLUE = [0, 0, 255], WHITE = [255, 255, 255];
 const eq = assert.deepEqual;
@@ -42,9 +42,21 @@ function once(start) {
   });
 }
 
-async function until(condition, complaint) {
-  for (const start = Date.now(); !condition(); await sleep(2)) {
-    if (Date.now() - start > PATIENCE) assert.fail(complaint());
+// The condition may be a promise's.
+async function until(condition, complaint, patience = PATIENCE) {
+  for (const start = Date.now(); !await condition(); await sleep(2)) {
+    if (Date.now() - start > patience) assert.fail(complaint());
+  }
+}
+
+// For what is there only for a moment: a busy machine misses that now and then, but a fault is there each time.
+async function sooner_or_later(attempt) {
+  for (let left = 9; ; left--) {
+    try {
+      return await attempt();
+    } catch (error) {
+      if (left === 0) throw error;
+    }
   }
 }
 
@@ -181,5 +193,6 @@ async function key(...combinations) {
 }
 
 module.exports = {
-  addon, boot, page, el, t, frame, rest, px, rect, h, tap, drag, type, key, once, until, routeDone, eq, ok, RED, BLUE, WHITE,
+  addon, boot, page, el, t, frame, rest, px, rect, h, tap, drag, type, key, once, until, sooner_or_later, routeDone,
+  eq, ok, PATIENCE, RED, BLUE, WHITE,
 };

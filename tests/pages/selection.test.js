@@ -51,7 +51,8 @@ const press = async ([x, y], ...way) => {
   await frame();
 };
 const doubleTap = async (x, y) => {
-  await tap(x, y);
+  shell.dispatchTouchStartEvent(1, x, y);
+  shell.dispatchTouchEndEvent(1, x, y);
   await tap(x, y);
 };
 

@@ -3,8 +3,7 @@
 'use strict';
 const path = require('node:path');
 const { test } = require('node:test');
-const { setTimeout: sleep } = require('node:timers/promises');
-const { eq, RED, BLUE } = require('./page.js');
+const { until, eq, RED, BLUE } = require('./page.js');
 const { run } = require('./host_process.js');
 
 const SIZE = 50;
@@ -38,10 +37,7 @@ test('two windows open at once and start their pages inside of "ready"', async (
     return frame;
   });
   const middle = (frame) => [...frame.subarray(8 + (SIZE * SIZE * 2 + SIZE) * 4).subarray(0, 3)];
-  for (const start = Date.now(); Date.now() - start < 20e3; await sleep(20)) {
-    if (String(frames.map(middle)) === String([RED, BLUE])) break;
-  }
-  eq(frames.map(middle), [RED, BLUE]);
+  await until(() => String(frames.map(middle)) === String([RED, BLUE]), () => `only ${frames.map(middle)}`);
   for (const id of [1, 2]) shell.destroyWindow(id);
 });
 

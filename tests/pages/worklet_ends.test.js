@@ -64,7 +64,8 @@ test('what worklets have captured goes with them', async () => {
       for (let i = 0; i < 1000; i++) {
         const captured = String(i).padEnd(250e3);
         W.stopMapper(1, W.startMapper(1, worklet(() => jsThis._closure.captured, { captured }), [], []));
-        if (i % 50 === 0) await new Promise((done) => setTimeout(done, 5));
+        // The UI thread lets go of them, when it comes to that.
+        if (i % 50 === 0) await new Promise((done) => ui(() => jsThis._closure.done.__callAsync(), { done: () => done() }));
       }
       say((process.memoryUsage().rss - before) / 2 ** 20);
       shell.destroyWindow(1);

@@ -2,8 +2,7 @@
 'use strict';
 const assert = require('node:assert/strict');
 const test = require('node:test');
-const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, frame, px, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, once, until, eq, ok, PATIENCE, RED, BLUE, WHITE } = require('./page.js');
 
 let W, renderer, hash = 0;
 const worklet = (f, closure = {}) => Object.assign(f, {
@@ -260,23 +259,21 @@ test('a busy page stops no worklet', async () => {
 
   const frames = () => buffer.readInt32LE(0);
   const before = frames();
-  for (const start = Date.now(); Date.now() - start < 1000;);
-  ok(frames() - before > 5, `${frames() - before} frames in a busy second`);
+  for (const start = Date.now(); frames() - before <= 5 && Date.now() - start < PATIENCE;);
+  ok(frames() - before > 5, `${frames() - before} frames while the page was busy`);
   box.setClass('blue');
   goes.value = false;
-  let place;
-  do {
-    place = x.value;
-    await sleep(100);
-  } while (place !== x.value);
+  const place = await once((done) => W.makeShareable(worklet(() => {
+    const { x, done } = jsThis._closure;
+    workletUIModule.requestFrame(1, () => done.__callAsync(x.value)); // Behind the last step.
+  }, { x, done }))());
   await frame();
   eq([px(place + 1, 5), px(place + 9, 5), px((place + 50) % 100, 5)], [BLUE, BLUE, WHITE]);
   let known;
-  for (let i = 0; i < 100 && known !== place; i++) {
-    await sleep(50);
+  await until(async () => {
     known = (await once((answer) => ctx.getComputedStyle(box, answer))).zIndex;
-  }
-  eq(known, place);
+    return known === place;
+  }, () => `the document has ${known} in place of ${place}`);
 });
 
 test('random calls in a worklet', async () => {

@@ -6,7 +6,7 @@ const test = require('node:test');
 const v8 = require('node:v8');
 const vm = require('node:vm');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, frame, tap, eq, ok } = require('../../../tests/pages/page.js');
+const { boot, page, el, frame, tap, until, eq, ok } = require('../../../tests/pages/page.js');
 
 v8.setFlagsFromString('--expose-gc');
 const gc = vm.runInNewContext('gc');
@@ -15,6 +15,22 @@ async function collect() {
     gc();
     await sleep(5);
   }
+}
+
+// Counts those that are gone. The UI thread may have to let go of them first, and be busy.
+function watch() {
+  let gone = 0;
+  const registry = new FinalizationRegistry(() => ++gone);
+  return {
+    register: (object) => registry.register(object),
+    async gone(count) {
+      await until(async () => {
+        await collect();
+        return gone >= count;
+      }, () => `${gone} of ${count} are gone`);
+      eq(gone, count);
+    },
+  };
 }
 
 test.before(() => boot({ width: 100, height: 100 }));
@@ -39,11 +55,10 @@ test('a page keeps its elements with their functions', async () => {
 });
 
 test('what scripts drop goes', async () => {
-  let gone = 0;
-  const registry = new FinalizationRegistry(() => ++gone);
+  const watched = watch();
   const open = async (id) => {
     const { ctx, root } = await page(id);
-    for (const object of [ctx, root, el('view'), el('text'), ctx.createFragment()]) registry.register(object);
+    for (const object of [ctx, root, el('view'), el('text'), ctx.createFragment()]) watched.register(object);
     root.setLayoutCallback(() => ctx); // A function may hold its page.
     await frame();
   };
@@ -57,8 +72,7 @@ test('what scripts drop goes', async () => {
     }
   }
   await page(1000); // The harness holds the last one.
-  await collect();
-  eq(gone, 5 * count);
+  await watched.gone(5 * count);
   // The address sanitizer keeps memory that has been freed.
   if (process.env.ASAN_OPTIONS) return;
   const more = process.memoryUsage().rss - after_five;
@@ -68,38 +82,33 @@ test('what scripts drop goes', async () => {
 // An answer that never comes keeps nobody.
 test('elements that go before they are laid out take their questions along', async () => {
   const { ctx, root } = await page();
-  let gone = 0;
-  const registry = new FinalizationRegistry(() => ++gone);
+  const watched = watch();
   await (async () => {
     const rows = Array.from({ length: 100 }, () => el('view'));
     await frame();
     for (const row of rows) {
-      registry.register(row);
+      watched.register(row);
       ctx.getComputedStyle(row, () => row);
       root.removeChild(row);
     }
   })();
   await frame();
-  await collect();
-  eq(gone, 100);
+  await watched.gone(100);
 });
 
 test('an element keeps what scripts put on its children, as long as they stand in it', async () => {
   await page();
-  let gone = 0;
-  const registry = new FinalizationRegistry(() => ++gone);
+  const watched = watch();
   const parents = [1, 2, 3].map((count) => {
     const parent = el('view');
-    for (let i = 0; i < count; ++i) registry.register(el('view', '', parent));
+    for (let i = 0; i < count; ++i) watched.register(el('view', '', parent));
     return parent;
   });
-  await collect();
-  eq(gone, 0);
+  await watched.gone(0);
   for (const expected of [3, 5, 6]) {
     for (const parent of parents) parent.splice(0, 1, null);
     await frame();
-    await collect();
-    eq(gone, expected);
+    await watched.gone(expected);
   }
 });
 
@@ -156,8 +165,7 @@ test('a pseudo-element is no child, and may outlive its element', async () => {
 
 test('trees of any depth and width go without taking the stack', async () => {
   const { ctx } = await page(1001);
-  let gone = 0;
-  const registry = new FinalizationRegistry(() => ++gone);
+  const watched = watch();
   const build = (deep) => {
     let top = ctx.createElement('empty', 'view');
     for (let i = 0; i < 200000; ++i) {
@@ -165,10 +173,9 @@ test('trees of any depth and width go without taking the stack', async () => {
       (deep ? node : top).appendChild(deep ? top : node);
       if (deep) top = node;
     }
-    registry.register(top);
+    watched.register(top);
   };
   build(false);
   build(true);
-  await collect();
-  eq(gone, 2);
+  await watched.gone(2);
 });

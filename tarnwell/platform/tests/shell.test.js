@@ -62,10 +62,12 @@ test('frames go where there is room for them', async () => {
     const bytes = buffer && new Int32Array(buffer.buffer ?? buffer, buffer.byteOffset ?? 0, 2);
     const logs = [];
     shell.setSendLogCallback((entry) => logs.push(entry));
-    shell.setNotifyWindowReadyCallback(() => show(1, () => setTimeout(() => {
+    const end = () => {
+      if (!logs.length && !(bytes?.[0] >= 2)) return setTimeout(end, 5);
       say(bytes?.[0], bytes?.[1], logs.map(({ type }) => type), logs[0]?.log.slice(0, 71));
       shell.destroyWindow(1);
-    }, 200)));
+    };
+    shell.setNotifyWindowReadyCallback(() => show(1, () => setTimeout(end, 200)));
     open(1, buffer);`);
   const complaint = (room) => `frame size exceeds buffer size, frame size: 3200, buffer size: ${room}`;
   const [exact] = (await frame('new ArrayBuffer(size + 8)')).said;
