@@ -14,6 +14,12 @@
   *nowhere = 1;
 }
 
+// The report of a crash takes memory inside of a signal. The thread sanitizer would tell that, and
+// read all symbols first: on a busy machine longer than the handler waits.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_options() {
+  return "report_signal_unsafe=0";
+}
+
 namespace tarnwell::base {
 namespace {
 
