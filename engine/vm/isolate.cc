@@ -62,9 +62,9 @@ uint32_t NextTableMark() {
 // ---- Threads --------------------------------------------------------------------------------
 
 Thread& Thread::Current() {
-  // Has no destructor: other things that end with the thread may still ask for it. Each call asks
-  // for it, so it lies where a thread finds it without a search.
-  [[gnu::tls_model("initial-exec")]] static constinit thread_local Thread current;
+  // Has no destructor: other things that end with the thread may still ask for it. The faster
+  // "initial-exec" would need room that a process has little of, and no add-on loads without it.
+  static constinit thread_local Thread current;
   if (!current.known) [[unlikely]] {
     struct LastExit {
       ~LastExit() {
