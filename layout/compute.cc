@@ -163,15 +163,16 @@ Length BorderBoxLength(BoxSizing sizing, const Box& box, Axis axis, Length speci
 
 bool WorkLimit::exceeded(uint64_t runs, const Node& root) {
   if (runs <= limit_) return false;
-  if (!nodes_counted_) {
+  if (!all_nodes_counted_) {
+    limit_ = kFreeRuns;
     std::vector<const Node*> open{&root};
-    while (!open.empty()) {
+    while (!open.empty() && limit_ < 2 * runs) {
       const Node* const node = open.back();
       open.pop_back();
       open.insert(open.end(), node->children().begin(), node->children().end());
       limit_ += kRunsPerNode;
     }
-    nodes_counted_ = true;
+    all_nodes_counted_ = open.empty();
   }
   return runs > limit_;
 }

@@ -19,7 +19,8 @@ namespace bo::layout {
 // repeat what they answered last.
 class WorkLimit {
  public:
-  // Whether so many runs are too many for the tree. Its nodes are only counted when it matters.
+  // Whether so many runs are too many for the tree. Its nodes are only counted when it matters, and
+  // only as many as it takes.
   bool exceeded(uint64_t runs, const Node& root);
   // The last answer of a node that has run too often, else nothing.
   const Result* tired_answer(const Node& node) const;
@@ -36,7 +37,7 @@ class WorkLimit {
   };
 
   uint64_t limit_ = kFreeRuns;
-  bool nodes_counted_ = false;
+  bool all_nodes_counted_ = false;
   std::unordered_map<const Node*, LastAnswer> last_answers_;
 };
 
