@@ -8,7 +8,7 @@
 //   OTHER(Name, field, type, default)      no setter made from the row
 //
 // Each group is stored as one block that a node shares with all others until it changes a property
-// in it, so what is usually set together stands together.
+// in it, so what is usually set together stands together. The smallest lies in the node itself.
 
 #define BO_BOX_STYLE(LENGTH, KEYWORD, NUMBER, OTHER) \
   KEYWORD(Display, display, Display, Block)          \

@@ -29,14 +29,18 @@ bool YogaNode::IsAbsoluteRow() const {
          style().non_inherited().position == bo::Position::Absolute;
 }
 
-// A scroll view stands for the column around its own rows; lists in it have no style.
-KeywordByte<bo::AlignItems> YogaNode::AlignmentOfRow() const {
+// A scroll view stands for the column around its own rows, or for the line if it scrolls sideways.
+// Where its style tells the other way, and for lists in it, which have no style, rows stretch.
+KeywordByte<bo::AlignItems> YogaNode::AlignmentOfRow(bool in_column) const {
   if (parent()->type() != WidgetType::kScrollView) return bo::AlignItems::Stretch;
-  const ComputedStyle& column = parent()->style();
-  const bo::Display display = column.non_inherited().display;
+  const ComputedStyle& around = parent()->style();
+  const bo::Display display = around.non_inherited().display;
   const bool is_flex = display == bo::Display::Flex || display == bo::Display::InlineFlex;
-  if (!is_flex) return bo::AlignItems::Stretch;
-  return column.flexible().align_items;
+  const bo::FlexDirection direction = around.flexible().flex_direction;
+  const bool is_column =
+      direction == bo::FlexDirection::Column || direction == bo::FlexDirection::ColumnReverse;
+  if (!is_flex || is_column != in_column) return bo::AlignItems::Stretch;
+  return around.flexible().align_items;
 }
 
 bool YogaNode::IsLayoutRoot() const {
@@ -45,7 +49,8 @@ bool YogaNode::IsLayoutRoot() const {
 
 void YogaNode::CalculateLayout(float width, float height) {
   if (std::isnan(available_width_)) {
-    BONodeMarkDirty(bo_node_);  // Nothing below has been laid out in here before.
+    // What is below answers from what it remembers, which knows the room that it is for.
+    BONodeMarkDirty(bo_node_);
   } else if (!(width == available_width_ && height == available_height_)) {
     MarkDescendantsDirty();
   }
@@ -59,7 +64,7 @@ void YogaNode::CalculateLayout(float width, float height) {
                           : !layout_.is_absolute_row ? container->RoomOfChildren()
                           : has_own_room             ? Size{width, height}
                                                      : container->PaddingBox();
-  const KeywordByte alignment = container ? AlignmentOfRow() : alignment_;
+  const KeywordByte alignment = container ? AlignmentOfRow(!std::isfinite(height)) : alignment_;
   // The layout engine knows which boxes refer to the container; the others stay as they are.
   const bool is_new_container = std::exchange(containing_, containing) != containing;
   const bool is_new_alignment = std::exchange(alignment_, alignment) != alignment;

@@ -118,7 +118,7 @@ class YogaNode : public WrapperWidget {
   void ForgetMeasurable();
   bool IsHidden() const;  // It, or something around it, isn't displayed.
   bool IsAbsoluteRow() const;
-  KeywordByte<bo::AlignItems> AlignmentOfRow() const;
+  KeywordByte<bo::AlignItems> AlignmentOfRow(bool in_column) const;
   void TellListOfPlace() const;
   bool IsLayoutRoot() const;  // The framework puts it where it stands.
   void ApplyLayout(Pass& pass);

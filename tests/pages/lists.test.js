@@ -223,6 +223,9 @@ test('rows go to the side where their view wants them', async () => {
     view.updateStyle('align-items:center');
     eq([kind, await boxes()], [kind, kind === 'listview' ? [[0, 0], [0, 30], [0, 60], [240, 210]]
       : [[130, 0], [0, 30], [120, 60], [240, 90]]]);
+    // Those of a line would go up or down.
+    view.updateStyle('flex-direction:row');
+    eq([kind, (await boxes())[0]], [kind, [0, 0]]);
     root.removeChild(view);
   }
 });
