@@ -34,7 +34,7 @@ endfunction()
 set(TEST_TIMEOUT 1500)
 
 # Starts a program on a display of its own, whether the machine has one or not.
-set(WITH_DISPLAY xvfb-run -a)
+set(WITH_DISPLAY ${CMAKE_SOURCE_DIR}/scripts/with-display)
 
 # component_test(NAME [THREADS] [DISPLAY] SOURCES file... LINK library...): a GoogleTest program.
 # DISPLAY: it opens windows.

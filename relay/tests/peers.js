@@ -33,7 +33,7 @@ class Arrivals {
 
 // Ports below those that the system gives to outgoing connections, and others in each process that
 // runs tests: one which is free now is still free when a server comes up later.
-let nextPort = 10000 + process.pid % 2200 * 10;
+let nextPort = 10000 + process.pid % 220 * 100;
 async function freePort() {
   for (;;) {
     const port = nextPort++;

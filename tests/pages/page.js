@@ -136,7 +136,10 @@ async function frame(of = shown) {
 
 // Waits until no frame has come for a while, and makes none itself: for pages that have to get there alone.
 async function rest() {
-  for (let count; count !== (count = buffer.readInt32LE(0)); await sleep(100));
+  const start = Date.now();
+  for (let count; count !== (count = buffer.readInt32LE(0)); await sleep(100)) {
+    if (Date.now() - start > PATIENCE) assert.fail('the page never rests');
+  }
 }
 
 // Red, green and blue of the pixel at this point of the window.
