@@ -57,6 +57,14 @@ function(component_test name)
   endif()
 endfunction()
 
+# stress_test(NAME): the same tests once more, with a collection wherever one is allowed.
+function(stress_test name)
+  _component_label(label FALSE)
+  add_test(NAME ${name}.stress COMMAND ${name} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+  set_tests_properties(${name}.stress PROPERTIES
+    ENVIRONMENT VM_TEST_FLAGS=--stress_collections LABELS ${label} TIMEOUT ${TEST_TIMEOUT})
+endfunction()
+
 # component_benchmark(NAME SOURCES file... LINK library...): a Google Benchmark program. Under a
 # sanitizer it would only take time to build.
 function(component_benchmark name)

@@ -195,7 +195,7 @@ void LayoutRow(Pass& pass, Node& row, Size available, Size view, AlignItems alig
   Point origin = row.unit.result.origin;
   for (const Axis axis : kAxes) {
     const Length free = available[axis] - size[axis] - box.margin.sum(axis);
-    if (free <= 0) continue;
+    if (!(free > 0)) continue;  // Also where the room has no end.
     if (!present(box.margin.start(axis)))
       origin[axis] += present(box.margin.end(axis)) ? free : free / 2;
     else if (axis == cross && present(box.margin.end(axis)))

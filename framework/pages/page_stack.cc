@@ -372,7 +372,7 @@ void AttachPage(const PageAttachment& attachment) {
   Page* const page = attachment.is_there ? Pages().Find(attachment.page_id) : nullptr;
   Children roots;
   for (const Dart_Handle handle : {attachment.host, attachment.page}) {
-    auto* root = dynamic_cast<RenderObject*>(vm::NativeObjectOf(vm::ValueOf(handle)));
+    auto* root = vm::NativeObjectAs<RenderObject>(vm::ValueOf(handle));
     // It may have got another host and this one again before anybody saw it.
     if (root && (!root->parent() || root->parent() == page)) roots.push_back(root);
   }

@@ -13,7 +13,7 @@ bool LateChildren::HasMissing() const {
 
 RenderObject* LateChildren::At(size_t index) const {
   if (index >= size()) return nullptr;
-  return dynamic_cast<RenderObject*>(vm::NativeObjectOf(vm::ListAt(list_, index)));
+  return vm::NativeObjectAs<RenderObject>(vm::ListAt(list_, index));
 }
 
 // The list may grow or shrink while the renderer mounts.

@@ -79,6 +79,7 @@ describe('a phone on USB', { concurrency: true, timeout: 600_000 }, () => {
     let silent = await requests.next();
     // One that had to wait would do so each time; a busy machine is late now and then.
     for (let id = 2, late = true; late; ++id) {
+      assert.ok(id < 10, 'each one had to wait');
       const start = Date.now();
       watch.attach(id);
       const next = await requests.next();

@@ -19,11 +19,9 @@ let files = 0;           // Asked of the host.
 const late = [];         // Those of both that a test answers itself.
 
 let shell;
-let frames;              // How many the window has drawn.
 
 before(async () => {
-  let buffer;
-  ({ shell, buffer } = await boot({
+  ({ shell } = await boot({
     width: 375, height: 667,
     prepare: (shell) => {
       shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
@@ -46,7 +44,6 @@ before(async () => {
       });
     },
   }));
-  frames = () => buffer.readInt32LE(0);
   TarnwellGlobal.runtime.registerTriggerEventCallback((element, name, detail) => events.push([element, name, detail]));
 });
 

@@ -167,7 +167,7 @@ VM_EXPORT NativeObject* NativeObjectOf(Value instance);
 template <typename T>
 T* NativeObjectAs(Value instance) {
   NativeObject* const object = NativeObjectOf(instance);
-  // Nearly always it is exactly that, and a dynamic_cast would go through its bases all the same.
+  // Nearly always it is exactly that, which is told here without the calls of a dynamic_cast.
   if (object && typeid(*object) == typeid(T)) return static_cast<T*>(object);
   return dynamic_cast<T*>(object);
 }

@@ -117,7 +117,7 @@ struct NativeCallData {
   Value (*trampoline)(Isolate& isolate, Dart_NativeFunction function, const Arguments& arguments);
   Dart_NativeFunction function;
   uint64_t argument_count_tag;  // the lower 24 bits: how many values it takes
-  int32_t recognized;           // as the function's
+  int32_t recognized;           // Function::recognized of the one that it calls
   int32_t padding;
   static constexpr uint64_t kArgumentCountMask = 0xFFFFFF;
 };

@@ -1,6 +1,5 @@
 // Native functions that the interpreter knows itself, and calls between bytecode and C.
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <iterator>
