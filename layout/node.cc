@@ -24,7 +24,7 @@ void Fatal(const char* message) {
 Node::~Node() {
   stop_if_busy();
   if (parent_) parent_->remove_child(*this);
-  for (Node* child : children_) child->parent_ = nullptr;
+  for (Node* child : children()) child->parent_ = nullptr;
   if (!calc_handles_.empty() && !free_calc_handle)
     Fatal("[bo:: NodeFree] calc handles are left, but no callback to free them");
   for (const int32_t handle : calc_handles_) free_calc_handle(handle);
@@ -50,13 +50,19 @@ size_t Node::index_of(const Node& child) const {
 }
 
 void Node::detach(Node& child, size_t index) {
-  children_.erase(children_.begin() + static_cast<ptrdiff_t>(index));
+  children_[index] = nullptr;
+  has_gaps_ = true;
   child.parent_ = nullptr;
+}
+
+void Node::close_gaps() const {
+  std::erase(children_, nullptr);
+  has_gaps_ = false;
 }
 
 void Node::insert_child_at(Node& child, size_t index) {
   stop_if_busy();
-  if (index > children_.size()) Fatal("[bo:: NodeInsertChild] The index is above the child count");
+  if (index > children().size()) Fatal("[bo:: NodeInsertChild] The index is above the child count");
   // Only a node that has children can stand above its new parent.
   if (&child == this || (!child.children_.empty() && is_same_or_below(this, child)))
     Fatal("[bo:: NodeInsertChild] A node can't be put into itself");
@@ -64,6 +70,7 @@ void Node::insert_child_at(Node& child, size_t index) {
   if (child.parent_ == this) {
     const size_t old_index = index_of(child);
     detach(child, old_index);
+    close_gaps();
     if (old_index < index) --index;
   } else if (child.parent_) {
     child.parent_->remove_child(child);
@@ -76,6 +83,7 @@ void Node::insert_child_at(Node& child, size_t index) {
 
 void Node::insert_child_before(Node& child, const Node& reference) {
   if (&child == &reference) return;
+  if (has_gaps_) close_gaps();
   const size_t index = index_of(reference);
   if (index < children_.size())
     insert_child_at(child, index);
@@ -93,7 +101,7 @@ void Node::remove_child(Node& child) {
 
 void Node::remove_all_children() {
   stop_if_busy();
-  for (Node* child : children_) child->parent_ = nullptr;
+  for (Node* child : children()) child->parent_ = nullptr;
   children_.clear();
   mark_dirty();
 }
@@ -166,7 +174,7 @@ void Node::mark_subtree_dirty() {
     Node* const node = open.back();
     open.pop_back();
     node->clear_caches();
-    open.insert(open.end(), node->children_.rbegin(), node->children_.rend());
+    open.insert(open.end(), node->children().rbegin(), node->children().rend());
     if (!node->dirty_) {
       node->dirty_ = true;
       if (node->dirty_callback) node->dirty_callback(node);
@@ -186,7 +194,7 @@ void Node::settle_marks(bool dry) {
     open.pop_back();
     node->ancestors_know_ = false;
     if (!dry) node->dirty_ = false;
-    std::copy_if(node->children_.begin(), node->children_.end(), std::back_inserter(open),
+    std::copy_if(node->children().begin(), node->children().end(), std::back_inserter(open),
                  is_marked);
   }
 }

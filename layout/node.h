@@ -89,8 +89,11 @@ class Node {
   // --- Tree ---
 
   Node* parent() const { return parent_; }
-  const std::vector<Node*>& children() const { return children_; }
-  void append_child(Node& child) { insert_child_at(child, children_.size()); }
+  const std::vector<Node*>& children() const {
+    if (has_gaps_) close_gaps();
+    return children_;
+  }
+  void append_child(Node& child) { insert_child_at(child, children().size()); }
   void insert_child_at(Node& child, size_t index);
   void insert_child_before(Node& child, const Node& reference);
   void remove_child(Node& child);
@@ -136,6 +139,7 @@ class Node {
   void stop_if_busy() const;
   size_t index_of(const Node& child) const;
   void detach(Node& child, size_t index);
+  void close_gaps() const;
   void clear_caches();
   void clear_caches_of_ancestors();
   void settle_marks(bool dry);
@@ -147,10 +151,12 @@ class Node {
   bool ancestors_know_ = true;
   mutable bool base_dependence_known_ = false;
   mutable bool depends_on_parent_[2] = {};
+  mutable bool has_gaps_ = false;
   Node* parent_ = nullptr;
   // Where the node stood among its siblings when it was last looked up.
   mutable size_t last_index_ = 0;
-  std::vector<Node*> children_;
+  // Null where one has gone since somebody looked at them: thousands may go one after the other.
+  mutable std::vector<Node*> children_;
   std::unique_ptr<TextCaches> text_caches_;
   std::vector<int32_t> calc_handles_;  // one reference each, in the order in which they came
 };

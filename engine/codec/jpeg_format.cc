@@ -26,8 +26,8 @@ class JpegReader {
     errors_.error_exit = [](j_common_ptr jpeg) { Reader(jpeg).Fail(); };
     errors_.emit_message = [](j_common_ptr jpeg, int) {
       // The rest of the picture would be grey.
-      const int code = jpeg->err->msg_code;
-      if (code == JWRN_JPEG_EOF || code == JWRN_HIT_MARKER) Reader(jpeg).Fail();
+      if (jpeg->err->msg_code == JWRN_HIT_MARKER) Reader(jpeg).Fail();
+      if (jpeg->err->msg_code == JWRN_JPEG_EOF) Reader(jpeg).lacks_end_ = true;
     };
     has_header_ = Try([&] {
       jpeg_create_decompress(&jpeg_);
@@ -54,12 +54,12 @@ class JpegReader {
   int height() const { return int(jpeg_.image_height); }
 
   Orientation ReadOrientation() const {
-    for (auto* marker = jpeg_.marker_list; marker; marker = marker->next) {
-      if (marker->marker == kExifMarker) {
-        return Orientation::FromExif({marker->data, marker->data_length});
-      }
+    Orientation orientation;  // XMP has the same marker, and may stand first
+    for (auto* marker = jpeg_.marker_list; marker && orientation.IsUpright();
+         marker = marker->next) {
+      orientation = Orientation::FromExif({marker->data, marker->data_length});
     }
-    return {};
+    return orientation;
   }
 
   // Leaves out detail while the picture stays at least that large.
@@ -83,6 +83,7 @@ class JpegReader {
         auto* row = reinterpret_cast<JSAMPROW>(bitmap.Row(int(jpeg_.output_scanline)).data());
         jpeg_read_scanlines(&jpeg_, &row, 1);
       }
+      if (lacks_end_ && !IsWhole()) ERREXIT(&jpeg_, JERR_INPUT_EOF);
     });
     if (read && four_inks) MixInks(bitmap);
     return read;
@@ -109,6 +110,14 @@ class JpegReader {
     std::longjmp(on_error_, 1);
   }
 
+  // Many files lack nothing but the mark at their end.
+  bool IsWhole() {
+    if (!jpeg_.progressive_mode) return !jpeg_has_multiple_scans(&jpeg_);
+    const int* const missing_bits = jpeg_.coef_bits[0];
+    return std::all_of(missing_bits, missing_bits + jpeg_.num_components * DCTSIZE2,
+                       [](int bits) { return bits == 0; });
+  }
+
   // Printing programs store how much of each ink is missing.
   void MixInks(Bitmap& bitmap) const {
     const uint32_t inversion = jpeg_.saw_Adobe_marker ? 0 : 0xffffffff;
@@ -128,6 +137,7 @@ class JpegReader {
   jpeg_progress_mgr progress_{};
   std::jmp_buf on_error_;
   char error_[JMSG_LENGTH_MAX] = "";
+  bool lacks_end_ = false;
   bool has_header_;
 };
 

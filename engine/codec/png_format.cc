@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <csetjmp>
+#include <cstdio>
 #include <utility>
 #include <vector>
 
@@ -11,32 +12,6 @@
 
 namespace engine {
 namespace {
-
-// libpng's reader for a whole picture in memory.
-class PngReader {
- public:
-  explicit PngReader(std::span<const uint8_t> bytes) {
-    image_.version = PNG_IMAGE_VERSION;
-    png_image_begin_read_from_memory(&image_, bytes.data(), bytes.size());
-  }
-  ~PngReader() { png_image_free(&image_); }
-  PngReader(const PngReader&) = delete;
-
-  bool failed() const { return PNG_IMAGE_FAILED(image_); }
-  const char* message() const { return image_.message; }
-  int width() const { return int(image_.width); }
-  int height() const { return int(image_.height); }
-
-  bool ReadInto(Bitmap& bitmap) {
-    image_.format = PNG_FORMAT_BGRA;
-    image_.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // as browsers take a deep picture without a profile
-    return png_image_finish_read(&image_, nullptr, bitmap.Row(0).data(), int(bitmap.row_bytes()),
-                                 nullptr);
-  }
-
- private:
-  png_image image_{};
-};
 
 // Adds up what falls into each of a row of cells, of which there are fewer than things to add.
 class Cells {
@@ -59,23 +34,41 @@ class Cells {
   const int things_, cells_;
 };
 
-// Makes a picture smaller while its rows are read: a small file may hold one of a gigabyte.
-class ShrinkingPngReader {
+// Can make a picture smaller while its rows are read: a small file may hold one of a gigabyte.
+class PngReader {
  public:
-  explicit ShrinkingPngReader(std::span<const uint8_t> bytes) : rest_(bytes) {
+  explicit PngReader(std::span<const uint8_t> bytes) : rest_(bytes) {
     png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, Fail, [](png_structp, auto) {});
     if (png_) info_ = png_create_info_struct(png_);
-    if (info_) png_set_read_fn(png_, this, Read);
+    if (!info_) return;
+    png_set_read_fn(png_, this, Read);
+    has_header_ = Try([&] { png_read_info(png_, info_); });
   }
-  ~ShrinkingPngReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
-  ShrinkingPngReader(const ShrinkingPngReader&) = delete;
+  ~PngReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
+  PngReader(const PngReader&) = delete;
+
+  bool has_header() const { return has_header_; }
+  const char* error() const { return error_; }
+  int width() const { return static_cast<int>(png_get_image_width(png_, info_)); }
+  int height() const { return static_cast<int>(png_get_image_height(png_, info_)); }
+
+  // libpng's own function for this takes rows of deep interlaced pictures for others.
+  bool ReadInto(Bitmap& bitmap) {
+    return Try([&] {
+      for (int passes = Start(); passes > 0; --passes) {
+        for (int y = 0; y < bitmap.height(); ++y) {
+          png_read_row(png_, reinterpret_cast<png_bytep>(bitmap.Row(y).data()), nullptr);
+        }
+      }
+    });
+  }
 
   // Null: it failed, or the file has its rows in another order.
   std::shared_ptr<Bitmap> Decode(int width, int height) {
-    if (!info_ || !Try([&] { Start(); })) return nullptr;
-    if (png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE) return nullptr;
-    const auto full_width = static_cast<int>(png_get_image_width(png_, info_));
-    const auto full_height = static_cast<int>(png_get_image_height(png_, info_));
+    if (png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE || !Try([&] { Start(); })) {
+      return nullptr;
+    }
+    const int full_width = this->width(), full_height = this->height();
     const Cells columns(full_width, width), rows(full_height, height);
     const uint64_t weight_of_pixel = uint64_t(full_width) * full_height;
 
@@ -123,9 +116,9 @@ class ShrinkingPngReader {
     return pixel;
   }
 
-  // The same pixels as PngReader gives.
-  void Start() {
-    png_read_info(png_, info_);
+  // Returns how often all rows are to be read.
+  int Start() {
+    const int passes = png_set_interlace_handling(png_);
     png_set_alpha_mode(png_, PNG_ALPHA_PNG, PNG_DEFAULT_sRGB);
     png_set_expand(png_);
     png_set_scale_16(png_);
@@ -133,6 +126,7 @@ class ShrinkingPngReader {
     png_set_add_alpha(png_, 0xFF, PNG_FILLER_AFTER);
     png_set_bgr(png_);
     png_read_update_info(png_, info_);
+    return passes;
   }
 
   template <class Call>
@@ -141,11 +135,13 @@ class ShrinkingPngReader {
     call();
     return true;
   }
-  [[noreturn]] static void Fail(png_structp png, png_const_charp) {
-    std::longjmp(static_cast<ShrinkingPngReader*>(png_get_error_ptr(png))->on_error_, 1);
+  [[noreturn]] static void Fail(png_structp png, png_const_charp message) {
+    auto& reader = *static_cast<PngReader*>(png_get_error_ptr(png));
+    std::snprintf(reader.error_, sizeof reader.error_, "%s", message);
+    std::longjmp(reader.on_error_, 1);
   }
   static void Read(png_structp png, png_bytep to, size_t size) {
-    auto& rest = static_cast<ShrinkingPngReader*>(png_get_io_ptr(png))->rest_;
+    auto& rest = static_cast<PngReader*>(png_get_io_ptr(png))->rest_;
     if (rest.size() < size) png_error(png, "the file ends too soon");
     std::copy_n(rest.begin(), size, to);
     rest = rest.subspan(size);
@@ -155,6 +151,8 @@ class ShrinkingPngReader {
   png_infop info_ = nullptr;
   std::span<const uint8_t> rest_;
   std::jmp_buf on_error_;
+  char error_[128] = "";
+  bool has_header_ = false;
 };
 
 class PngGenerator : public ImageGenerator {
@@ -164,8 +162,8 @@ class PngGenerator : public ImageGenerator {
 
   bool DrawFrame(int, Bitmap& canvas, std::string& error) const override {
     PngReader reader(image_.bytes);
-    if (reader.failed() || !reader.ReadInto(canvas)) {
-      error = reader.message();
+    if (!reader.has_header() || !reader.ReadInto(canvas)) {
+      error = reader.error();
       return false;
     }
     for (int y = 0; y < height(); ++y) {
@@ -181,8 +179,9 @@ class PngGenerator : public ImageGenerator {
     const bool shrinks =
         wanted_width > 0 && wanted_width < width() && wanted_height > 0 && wanted_height < height();
     if (shrinks && int64_t{width()} * height() > kLarge) {
-      ShrinkingPngReader reader(image_.bytes);
-      if (auto bitmap = reader.Decode(wanted_width, wanted_height)) return bitmap;
+      PngReader reader(image_.bytes);
+      auto bitmap = reader.has_header() ? reader.Decode(wanted_width, wanted_height) : nullptr;
+      if (bitmap) return bitmap;
     }
     return ImageGenerator::DecodeAtLeast(wanted_width, wanted_height, error);
   }
@@ -194,7 +193,7 @@ class PngGenerator : public ImageGenerator {
 
 std::unique_ptr<ImageGenerator> ReadPng(EncodedImage image) {
   const PngReader reader(image.bytes);
-  if (reader.failed()) return nullptr;
+  if (!reader.has_header()) return nullptr;
   return std::make_unique<PngGenerator>(std::move(image), reader.width(), reader.height());
 }
 

@@ -35,13 +35,13 @@ PlaneMatrix PlaneMatrix::Of(const Matrix& matrix) {
   const auto& m = matrix.m;
   PlaneMatrix plane{m[0][0], m[0][1], m[1][0], m[1][1], m[3][0],
                     m[3][1], m[0][3], m[1][3], m[3][3]};
-  if (plane.g == 0 && plane.h == 0 && plane.i != 0 && plane.i != 1) {
-    for (double* value : {&plane.a, &plane.b, &plane.c, &plane.d, &plane.e, &plane.f}) {
-      *value /= plane.i;
-    }
-    plane.i = 1;
-  }
-  return plane;
+  return plane.g == 0 && plane.h == 0 && plane.i != 0 && plane.i != 1 ? plane.WithoutDistance()
+                                                                      : plane;
+}
+
+PlaneMatrix PlaneMatrix::WithoutDistance() const {
+  if (i < 0) return Scale(0, 0);
+  return {a / i, b / i, c / i, d / i, e / i, f / i};
 }
 
 PlaneMatrix PlaneMatrix::operator*(const PlaneMatrix& first) const {

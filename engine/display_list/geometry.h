@@ -104,6 +104,8 @@ struct PlaneMatrix {
   PlaneMatrix operator*(const PlaneMatrix& first) const;
   // Nothing for a matrix that flattens the plane or has a number that isn't finite.
   std::optional<PlaneMatrix> Inverse() const;
+  // Where all lies equally far from the eye: as large as it is seen from there. Behind it, nothing.
+  PlaneMatrix WithoutDistance() const;
   bool IsAffine() const { return g == 0 && h == 0 && i == 1; }
 
   Point Map(Point point) const;

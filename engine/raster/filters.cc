@@ -138,10 +138,11 @@ void BlurPixels(Pixel* pixels, size_t stride, const IRect& bounds, float sigma_x
                 DlTileMode edge) {
   const auto safe = [](float sigma) { return sigma > 0.01f ? std::min(sigma, kLargestSigma) : 0; };
   const float across = safe(sigma_x), down = safe(sigma_y);
-  if (edge == DlTileMode::kDecal && std::min(across, down) >= kWideSigma) {
+  const bool goes_on = edge == DlTileMode::kMirror;
+  if ((goes_on || edge == DlTileMode::kDecal) && std::min(across, down) >= kWideSigma) {
     return WideBlur(
         {reinterpret_cast<uint8_t*>(pixels), stride * sizeof(Pixel), sizeof(Pixel), bounds}, across,
-        down);
+        down, goes_on);
   }
   FilterBothWays(pixels, stride, bounds.Width(), bounds.Height(), down, across,
                  [edge](const Rows& rows, const Rows& spare, float sigma) {

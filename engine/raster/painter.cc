@@ -25,8 +25,7 @@ PlaneMatrix WithoutNoise(PlaneMatrix plane) {
       !(std::abs(plane.h) < kNoise * std::abs(plane.i))) {
     return plane;
   }
-  const double w = plane.i;
-  return {plane.a / w, plane.b / w, plane.c / w, plane.d / w, plane.e / w, plane.f / w};
+  return plane.WithoutDistance();
 }
 
 IRect ClipBounds(cairo_t* cairo) {

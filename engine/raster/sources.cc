@@ -226,6 +226,18 @@ class ShaderSource {
     return source;
   }
 
+  // Whether tiles far from the first one leave their places in the region by what is rounded off.
+  bool Drifts(const PlaneMatrix& to_picture) const {
+    const auto inverse = to_picture.Inverse();
+    const auto is_far_off = [](double value, double first, int start, int end) {
+      constexpr double kGrid = 1 << 15, kMost = 0.1;  // pixels
+      const double way = std::max(std::abs(start - first), std::abs(end - first));
+      return std::abs(std::round(value * kGrid) / kGrid - value) * way > kMost * std::abs(value);
+    };
+    return inverse && (is_far_off(inverse->a, to_picture.e, region_.left, region_.right) ||
+                       is_far_off(inverse->d, to_picture.f, region_.top, region_.bottom));
+  }
+
   // Cairo gives up on patterns that begin far away, and moving one by whole tiles changes nothing.
   // Mirrored ones need an even number.
   void StartNearby(cairo_pattern_t& pattern, const IRect& tile) const {
@@ -284,7 +296,7 @@ Source ShaderSource::Image(std::shared_ptr<const Bitmap> bitmap, DlTileMode hori
 
   // Only read from here on.
   const PixelView pixels = PixelView::Of(const_cast<Bitmap&>(*bitmap)).Part(shown);
-  if (horizontal != vertical || !to_picture.IsAffine()) {
+  if (horizontal != vertical || !to_picture.IsAffine() || (repeats && Drifts(to_picture))) {
     const auto result = Bitmap::Allocate(region_.Width(), region_.Height());
     const auto to_source = to_picture.Inverse();
     if (!result || !to_source) return {};

@@ -110,6 +110,27 @@ void Gather(const Channels& picture, Grid& grid) {
   }
 }
 
+// Cells near an edge have gathered from fewer pixels than others.
+void FillUp(Grid& grid, const IRect& bounds) {
+  const auto shares = [](const Cells& cells, int start, int end) {
+    std::vector<float> pixels;
+    for (int cell = 0; cell < cells.count; ++cell) {
+      const int first = std::max(cells.EndOf(cell - 1), start);
+      pixels.push_back(static_cast<float>(std::max(std::min(cells.EndOf(cell), end) - first, 0)));
+    }
+    Smooth(pixels, cells, 1);
+    return pixels;
+  };
+  const std::vector<float> across = shares(grid.across, bounds.left, bounds.right);
+  const std::vector<float> down = shares(grid.down, bounds.top, bounds.bottom);
+  for (int row = 0; row < grid.down.count; ++row) {
+    float* value = grid.Row(row);
+    for (const float share : across) {
+      for (int channel = 0; channel < grid.channels; ++channel) *value++ /= share * down[row];
+    }
+  }
+}
+
 // Each pixel lies between four cells: first all rows of cells become as wide as the picture.
 void Spread(Grid& grid, const Channels& picture) {
   const IRect& bounds = picture.bounds;
@@ -152,12 +173,13 @@ int CellLength(float sigma) {
   return sigma < kWideSigma ? 1 : std::max(2, static_cast<int>(sigma / kCellsInSigma));
 }
 
-void WideBlur(const Channels& picture, float sigma_x, float sigma_y) {
+void WideBlur(const Channels& picture, float sigma_x, float sigma_y, bool goes_on) {
   if (picture.bounds.IsEmpty()) return;
   Grid grid(picture, sigma_x, sigma_y);
   Gather(picture, grid);
   Smooth(grid.values, grid.across, grid.channels);
   Smooth(grid.values, grid.down, grid.row_length);
+  if (goes_on) FillUp(grid, picture.bounds);
   Spread(grid, picture);
 }
 

@@ -23,7 +23,8 @@ struct Channels {
   int count;  // in a pixel
   IRect bounds;
 };
-// In place. Beyond the bounds lies nothing. Doesn't look further than BlurReach.
-void WideBlur(const Channels& picture, float sigma_x, float sigma_y);
+// In place. Beyond the bounds lies nothing, or more of what is seen at them if the picture goes on
+// there. Doesn't look further than BlurReach.
+void WideBlur(const Channels& picture, float sigma_x, float sigma_y, bool goes_on = false);
 
 }  // namespace engine

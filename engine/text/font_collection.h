@@ -45,9 +45,13 @@ class FontCollection {
     size_t operator()(const FontChoice& choice) const;
   };
 
-  // The best of the faces that were added under a family name. Null without any.
-  std::shared_ptr<const FontFace> FindAdded(const std::string& family,
-                                            const FontChoice& choice) const;
+  // The faces of this file, if it was added under this name.
+  std::vector<std::shared_ptr<const FontFace>> FindFile(std::span<const uint8_t> bytes,
+                                                        std::string_view family) const;
+  // The best of the faces that were added under a family name, the last one first: each may hold
+  // a part of the letters.
+  std::vector<std::shared_ptr<const FontFace>> FindAdded(const std::string& family,
+                                                         const FontChoice& choice) const;
 
   std::atomic<uint32_t> version_ = 0;
   mutable std::mutex mutex_;

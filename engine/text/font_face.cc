@@ -61,11 +61,26 @@ unsigned FontFace::Count(std::span<const uint8_t> bytes) {
 std::shared_ptr<const FontFace> FontFace::Open(std::shared_ptr<const void> owner,
                                                std::span<const uint8_t> bytes, int face_index,
                                                int instance) {
+  return OpenVaried(std::move(owner), bytes, face_index,
+                    [&](hb_face_t* face) { return VariationsOfInstance(face, instance); });
+}
+
+std::shared_ptr<const FontFace> FontFace::OpenWeight(std::shared_ptr<const void> owner,
+                                                     std::span<const uint8_t> bytes, int face_index,
+                                                     int weight) {
+  return OpenVaried(std::move(owner), bytes, face_index, [&](hb_face_t*) {
+    return std::vector<Typeface::Variation>{{HB_OT_TAG_VAR_AXIS_WEIGHT, float(weight)}};
+  });
+}
+
+std::shared_ptr<const FontFace> FontFace::OpenVaried(std::shared_ptr<const void> owner,
+                                                     std::span<const uint8_t> bytes, int face_index,
+                                                     const auto& variations_of) {
   const Blob blob = MakeBlob(bytes, owner);
   hb_face_t* face = hb_face_create(blob.get(), face_index);
   std::shared_ptr<const FontFace> result;
   if (hb_face_get_glyph_count(face) > 0) {
-    std::vector<Typeface::Variation> variations = VariationsOfInstance(face, instance);
+    std::vector<Typeface::Variation> variations = variations_of(face);
     hb_font_t* font = hb_font_create(face);
     std::vector<hb_variation_t> settings;
     for (const auto& [axis, value] : variations) settings.push_back({axis, value});

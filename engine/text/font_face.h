@@ -29,6 +29,10 @@ class FontFace {
   static std::shared_ptr<const FontFace> Open(std::shared_ptr<const void> owner,
                                               std::span<const uint8_t> bytes, int face_index,
                                               int instance = 0);
+  // A variable font in a weight of its range, and otherwise as it is.
+  static std::shared_ptr<const FontFace> OpenWeight(std::shared_ptr<const void> owner,
+                                                    std::span<const uint8_t> bytes, int face_index,
+                                                    int weight);
   // Stands in where there is no font at all: without glyphs, but with the height of a usual one.
   static const std::shared_ptr<const FontFace>& Nothing();
   ~FontFace();
@@ -52,6 +56,9 @@ class FontFace {
 
  private:
   FontFace(std::shared_ptr<const Typeface> typeface, hb_font_t* font);
+  static std::shared_ptr<const FontFace> OpenVaried(std::shared_ptr<const void> owner,
+                                                    std::span<const uint8_t> bytes, int face_index,
+                                                    const auto& variations_of);
 
   const std::shared_ptr<const Typeface> typeface_;
   hb_font_t* const font_;

@@ -52,6 +52,12 @@ void PaintBackground(DisplayListBuilder& canvas, const Segment& segment) {
                   DlPaint::Fill(style.background_color));
 }
 
+// Fonts of barcodes have bars for blanks.
+bool HasInk(const FontFace& face, uint32_t glyph) {
+  hb_glyph_extents_t extents;
+  return hb_font_get_glyph_extents(face.font(), glyph, &extents) && extents.width != 0;
+}
+
 // Null when there is nothing to see.
 std::shared_ptr<const GlyphRun> MakeGlyphRun(const TextLine& line, const LinePiece& piece) {
   const ShapedText& text = *piece.text;
@@ -68,9 +74,11 @@ std::shared_ptr<const GlyphRun> MakeGlyphRun(const TextLine& line, const LinePie
     const float width = line.WidthOf(text, index);
     // A stretched cluster grows behind its glyphs, on the left of what is read from there.
     float x = left + (is_rtl ? width - cluster.width : 0);
-    for (uint32_t j = 0; j < cluster.glyph_count && !cluster.is_space; ++j) {
+    for (uint32_t j = 0; j < cluster.glyph_count; ++j) {
       const ShapedGlyph& glyph = text.glyphs[cluster.first_glyph + j];
-      glyphs->glyphs.push_back({glyph.id, Point{x, 0} + glyph.offset});
+      if (!cluster.is_space || HasInk(*run.font.face, glyph.id)) {
+        glyphs->glyphs.push_back({glyph.id, Point{x, 0} + glyph.offset});
+      }
       x += glyph.advance;
     }
     left += width;
@@ -180,19 +188,22 @@ void Paragraph::Paint(DisplayListBuilder& canvas, Point origin) const {
       std::shared_ptr<const GlyphRun> glyphs;
       Point origin;
       const TextStyle* style;
+      bool has_colors;
     };
     std::vector<PlacedRun> runs;
     for (const LinePiece& piece : line.pieces) {
       if (auto glyphs = MakeGlyphRun(line, piece)) {
         runs.push_back({std::move(glyphs), origin + Point{piece.left, line.metrics.baseline},
-                        &piece.text->StyleOf(piece.run())});
+                        &piece.text->StyleOf(piece.run()), piece.run().font.face->has_colors()});
       }
     }
     // No shadow falls on a letter of its own line.
     for (const PlacedRun& run : runs) {
       for (const TextShadow& shadow : run.style->shadows) {
         DlPaint paint = DlPaint::Fill(shadow.color);
-        paint.mask_blur.sigma = shadow.blur_sigma;
+        // Letters with colours of their own only take that of the shadow if they are blurred.
+        constexpr float kInvisible = 0.001f;
+        paint.mask_blur.sigma = std::max(shadow.blur_sigma, run.has_colors ? kInvisible : 0);
         canvas.DrawGlyphs(run.glyphs, run.origin + shadow.offset, paint);
       }
     }

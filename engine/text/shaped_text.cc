@@ -210,8 +210,6 @@ class Shaper {
     const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer_.get(), &count);
     const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer_.get(), &count);
     const float scale = style.font_size / stretch.font.face->units_per_em();
-    // The painter draws emboldened glyphs wider by as much.
-    const float wider = stretch.font.embolden ? style.font_size / 24 : 0;
     const size_t first_cluster = result_.clusters.size();
 
     for (unsigned i = 0; i < count;) {
@@ -219,8 +217,7 @@ class Shaper {
       const unsigned first = i;
       for (; i < count && infos[i].cluster == infos[first].cluster; ++i) {
         const hb_glyph_position_t& position = positions[i];
-        float advance = position.x_advance * scale;
-        if (advance > 0) advance += wider;
+        const float advance = position.x_advance * scale;
         result_.glyphs.push_back(
             {infos[i].codepoint, {position.x_offset * scale, -position.y_offset * scale}, advance});
         cluster.width += advance;

@@ -61,21 +61,32 @@ uint32_t NextTableMark() {
 
 // ---- Threads --------------------------------------------------------------------------------
 
-Thread& Thread::Current() {
-  // Has no destructor: other things that end with the thread may still ask for it. The faster
-  // "initial-exec" would need room that a process has little of, and no add-on loads without it.
-  static constinit thread_local Thread current;
-  if (!current.known) [[unlikely]] {
-    struct LastExit {
-      ~LastExit() {
-        if (current.isolate) IsolateGroup::Exit(current);
-      }
-    };
-    static thread_local LastExit last_exit;
-    current.stack_limit = FindStackLimit();
-    current.known = true;
-  }
-  return current;
+namespace {
+
+// Has no destructor: other things that end with the thread may still ask for it. The faster
+// "initial-exec" would need room that a process has little of, and no add-on loads without it.
+constinit thread_local Thread current_thread;
+
+[[gnu::noinline]] Thread& FirstSeen(Thread& thread) {
+  struct LastExit {
+    Thread& thread;
+    ~LastExit() {
+      if (thread.isolate) IsolateGroup::Exit(thread);
+    }
+  };
+  static thread_local LastExit last_exit{thread};
+  thread.stack_limit = FindStackLimit();
+  thread.known = true;
+  return thread;
+}
+
+}  // namespace
+
+// Stays a function of its own: older C libraries spoil the caller's vector registers at the first
+// look-up in a thread.
+[[gnu::noinline]] Thread& Thread::Current() {
+  Thread& thread = current_thread;
+  return thread.known ? thread : FirstSeen(thread);
 }
 
 bool InitializeProcess(void (*thread_start)()) {

@@ -15,10 +15,14 @@ namespace {
 std::string ToText(double number) {
   if (std::isnan(number)) return "NaN";
   if (std::isinf(number)) return number < 0 ? "-Infinity" : "Infinity";
-  char digits[32];
-  const auto end = std::to_chars(digits, digits + sizeof(digits), number).ptr;
-  std::string text(digits, end);
-  return text.find_first_of(".e") == std::string::npos ? text + ".0" : text;
+  const double size = std::fabs(number);
+  const bool is_plain = size == 0 || (size >= 1e-6 && size < 1e21);
+  char digits[64];
+  const auto format = is_plain ? std::chars_format::fixed : std::chars_format::scientific;
+  std::string text(digits, std::to_chars(digits, std::end(digits), number, format).ptr);
+  if (is_plain) return text.find('.') == std::string::npos ? text + ".0" : text;
+  const size_t exponent = text.find('e') + 2;  // behind its sign; it has two digits at least
+  return text[exponent] == '0' ? text.erase(exponent, 1) : text;
 }
 
 // Bytecode can put anything where a name belongs.

@@ -48,6 +48,9 @@ Member* FindMember(IsolateGroup& group, Class& klass, std::string_view name, Sid
   WalkLevels(group, klass, side, [&](const Class& level) {
     const Value symbol = FindMemberSymbol(group, To<Library>(level.library), name);
     if (!symbol.IsNull()) found = FindOwn<Member>(group, level, symbol, side, members);
+    if constexpr (std::is_same_v<Member, Function>) {
+      if (found && found->is_abstract) found = nullptr;  // a superclass has the code
+    }
     return found != nullptr;
   });
   return found;

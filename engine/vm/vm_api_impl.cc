@@ -187,18 +187,6 @@ void Dart_ExitGenerated(intptr_t token) {
 
 // ---- The program ----------------------------------------------------------------------------
 
-namespace {
-
-// Node loads add-ons privately; the program looks for the machine among what everybody can see.
-void MakeOwnExportsVisible() {
-  Dl_info own;
-  if (dladdr(reinterpret_cast<void*>(&Dart_OpenProgramImage), &own) && own.dli_fname) {
-    dlopen(own.dli_fname, RTLD_NOLOAD | RTLD_GLOBAL | RTLD_NOW);
-  }
-}
-
-}  // namespace
-
 const vm::ProgramImage* Dart_OpenProgramImage(const char* path, char** error) {
   static std::mutex mutex;
   static auto& images = *new std::map<void*, ProgramImage>;  // by library
@@ -209,7 +197,6 @@ const vm::ProgramImage* Dart_OpenProgramImage(const char* path, char** error) {
   };
 
   if (!path) return fail("There is no path to the program image.");
-  MakeOwnExportsVisible();
   void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
   if (!library) return fail(dlerror());
   if (const auto found = images.find(library); found != images.end()) return &found->second;

@@ -245,16 +245,15 @@ Value CallClosure(Value closure, std::span<const Value> arguments) {
   return CallClosure(Thread::Current(), *callee, arguments);
 }
 
-ProgramEntry::ProgramEntry() {
-  Isolate& isolate = CurrentIsolate("A function of the program");
-  Thread& thread = Thread::Current();
-  isolate.group.CollectIfNeeded(thread);
-  isolate_ = reinterpret_cast<Dart_Isolate>(&isolate);
-  scope_depth_ = isolate.scope_depth();
-  scope_floor_ = isolate.scope_floor;
-  may_raise_ = std::exchange(thread.may_raise, true);
-  isolate.OpenScope();
-  isolate.scope_floor = isolate.scope_depth();
+ProgramEntry::ProgramEntry()
+    : thread_(Thread::Current()),
+      isolate_(thread_.isolate ? *thread_.isolate : CurrentIsolate("A function of the program")) {
+  isolate_.group.CollectIfNeeded(thread_);
+  scope_depth_ = isolate_.scope_depth();
+  scope_floor_ = isolate_.scope_floor;
+  may_raise_ = std::exchange(thread_.may_raise, true);
+  isolate_.OpenScope();
+  isolate_.scope_floor = isolate_.scope_depth();
 }
 
 ProgramEntry::~ProgramEntry() { Close(); }
@@ -262,11 +261,10 @@ ProgramEntry::~ProgramEntry() { Close(); }
 void ProgramEntry::Close() {
   if (!std::exchange(open_, false)) return;
   ReenterIsolate();
-  Isolate& isolate = *reinterpret_cast<Isolate*>(isolate_);
-  if (!isolate.microtasks.empty() && !isolate.top_frame) RunMicrotasks(Thread::Current());
-  isolate.CloseScopes(scope_depth_);
-  isolate.scope_floor = scope_floor_;
-  Thread::Current().may_raise = may_raise_;
+  if (!isolate_.microtasks.empty() && !isolate_.top_frame) RunMicrotasks(thread_);
+  isolate_.CloseScopes(scope_depth_);
+  isolate_.scope_floor = scope_floor_;
+  thread_.may_raise = may_raise_;
 }
 
 void ReenterIsolate(Isolate& isolate) {
@@ -276,18 +274,19 @@ void ReenterIsolate(Isolate& isolate) {
   IsolateGroup::Enter(thread, &isolate, "A function of the program");
 }
 
-void ProgramEntry::ReenterIsolate() { vm::ReenterIsolate(*reinterpret_cast<Isolate*>(isolate_)); }
+void ProgramEntry::ReenterIsolate() {
+  if (thread_.isolate != &isolate_) vm::ReenterIsolate(isolate_);
+}
 
 Dart_Handle ProgramEntry::Return(Value value) {
-  Isolate& isolate = *reinterpret_cast<Isolate*>(isolate_);
   ReenterIsolate();
   // What closing runs may collect.
   const uintptr_t kept =
-      isolate.microtasks.empty() ? 0 : isolate.group.persistent_handles.New(value);
+      isolate_.microtasks.empty() ? 0 : isolate_.group.persistent_handles.New(value);
   Close();
-  if (kept) isolate.group.persistent_handles.Delete(kept);
-  if (isolate.scope_depth() == 0) Fatal(kNoScopeMessage, "A function of the program");
-  return isolate.handles.New(value);
+  if (kept) isolate_.group.persistent_handles.Delete(kept);
+  if (isolate_.scope_depth() == 0) Fatal(kNoScopeMessage, "A function of the program");
+  return isolate_.handles.New(value);
 }
 
 void ProgramEntry::LogUnhandledError() noexcept { vm::LogUnhandledError(); }

@@ -145,6 +145,36 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
                           });
   if (is_uniform && is_round) return PaintMarks(canvas, Outline(Inset(box, half)), *first, true);
 
+  // Under a neighbour that is painted later and hides it a side goes on a little: where both have
+  // soft edges, what lies behind the box would shine through.
+  const auto shape_of = [&](const Side& side) {
+    return std::ranges::find_if(sides, [&](const Side& other) {
+      return &other == &side || (other.IsSeen() && side.line.style == kSolid &&
+                                 other.line.style == kSolid && other.line.color == side.line.color);
+    });
+  };
+  const auto outline = [&](const Side& side) {
+    constexpr ui::Point kAlong[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
+    const size_t index = &side - sides, next = (index + 1) % 4, previous = (index + 3) % 4;
+    const auto under = [&](size_t neighbour, double way) -> ui::Point {
+      const Side& other = sides[neighbour];
+      const bool is_hidden = side.line.style == kSolid && other.width > 0 &&
+                             other.line.style == kSolid && other.line.color.alpha() == 255 &&
+                             shape_of(other) > shape_of(side);
+      return is_hidden ? ui::Point{kAlong[neighbour].x * way, kAlong[neighbour].y * way}
+                       : ui::Point{};
+    };
+    const ui::Point after = under(next, 1), before = under(previous, -1);
+    const auto moved = [](ui::Point point, ui::Point by, double part = 1) {
+      return ui::Point{point.x + by.x * part, point.y + by.y * part};
+    };
+    // Where all sides meet in one point there is nothing to hide it.
+    const double inside = in.right - in.left > 2 && in.bottom - in.top > 2 ? 1 : 0;
+    return Polygon({side.outer_start, side.outer_end, moved(side.outer_end, after),
+                    moved(side.inner_end, after, inside), side.inner_end, side.inner_start,
+                    moved(side.inner_start, before, inside), moved(side.outer_start, before)});
+  };
+
   for (const Side& side : sides) {
     const bool is_solid = side.line.style == kSolid;
     // Solid sides of one colour are one shape, or a seam would show where two of them meet.
@@ -157,16 +187,15 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
     ui::Path_Create(shape);
     for (const Side& part : sides) {
       if (!belongs_to_shape(part)) continue;
-      ui::Path_addPath(
-          shape, Polygon({part.outer_start, part.outer_end, part.inner_end, part.inner_start}),
-          {0, 0});
+      ui::Path_addPath(shape, outline(part), {0, 0});
     }
     if (is_solid && !is_round) {
       ui::Canvas_drawPath(canvas, shape, {.color = side.line.color.argb()});
       continue;
     }
     ui::Canvas_save(canvas);
-    if (!is_uniform) ui::Canvas_clipPath(canvas, shape, true);
+    // Marks of two sides lie on each other in the corners, which shows if one can see through them.
+    if (!is_uniform || side.line.color.alpha() < 255) ui::Canvas_clipPath(canvas, shape, true);
     if (is_solid) {
       ui::Canvas_drawPath(canvas, Between(box, inner), {.color = side.line.color.argb()});
     } else if (is_round) {

@@ -189,22 +189,35 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
   for (const BoxShadow* shadow : shadows_) {
     if (!shadow->is_inset) PaintOutside(canvas, *shadow, box, hole);
   }
+  // Each with a soft edge of its own, the colour would show around the images that cover it.
+  const bool is_one_shape =
+      is_round && color_.alpha() && (gradient_ || may_have_image_) && box.rect == padding_box.rect;
+  const ui::RRect clip_of_images = is_one_shape ? ui::RRect{clip.rect, {}} : clip;
+  if (is_one_shape) {
+    ui::Canvas_save(canvas);
+    ui::Canvas_clipPath(canvas, Outline(box), true);
+    ui::Canvas_saveLayer(canvas, RectOf(box), {});
+  }
   if (color_.alpha()) {
     const ui::Paint fill{.color = color_.argb()};
-    if (is_round) {
+    if (is_round && !is_one_shape) {
       ui::Canvas_drawRRect(canvas, shape_of_color, fill);
     } else {
       ui::Canvas_drawRect(canvas, RectOf(shape_of_color), fill);
     }
   }
-  if (top_layer_ != TopLayer::kImage) PaintImage(canvas, padding_box, clip);
+  if (top_layer_ != TopLayer::kImage) PaintImage(canvas, padding_box, clip_of_images);
   if (gradient_) {
     ui::Canvas_save(canvas);
-    if (is_round) ui::Canvas_clipPath(canvas, Outline(clip), true);
+    if (is_round && !is_one_shape) ui::Canvas_clipPath(canvas, Outline(clip), true);
     gradient_->Paint(canvas, RectOf(padding_box));
     ui::Canvas_restore(canvas);
   }
-  if (top_layer_ == TopLayer::kImage) PaintImage(canvas, padding_box, clip);
+  if (top_layer_ == TopLayer::kImage) PaintImage(canvas, padding_box, clip_of_images);
+  if (is_one_shape) {
+    ui::Canvas_restore(canvas);
+    ui::Canvas_restore(canvas);
+  }
   // Through the border one would see where they go on under it.
   const ui::RRect& clip_of_shadows = HidesEdge(border, box) ? clip : padding_box;
   for (const BoxShadow* shadow : shadows_) {

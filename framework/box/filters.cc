@@ -21,11 +21,11 @@ class Filter {
   // Beyond the pixels to which a blur spreads one.
   float Spread() const { return IsBlur() ? static_cast<float>(3 * amount_ + 3) : 0; }
 
-  ui::Ref<ui::ImageFilter> Blur() const {
-    constexpr auto kTransparentAround = engine::DlTileMode::kDecal;
+  // Around a box nothing is seen; around the window more of the same.
+  ui::Ref<ui::ImageFilter> Blur(engine::DlTileMode around = engine::DlTileMode::kDecal) const {
     const auto filter = ui::Make<ui::ImageFilter>();
     ui::ImageFilter_Create(filter);
-    ui::ImageFilter_initBlur(filter, amount_, amount_, kTransparentAround);
+    ui::ImageFilter_initBlur(filter, amount_, amount_, around);
     return filter;
   }
 
@@ -188,7 +188,7 @@ class RenderBackdropFilter final : public RenderObject {
   void AddFilter(ui::Ref<ui::SceneBuilder> scene) const {
     ui::Ref<ui::ImageFilter> filter;
     if (filter_.IsBlur()) {
-      filter = filter_.Blur();
+      filter = filter_.Blur(engine::DlTileMode::kMirror);
     } else if (const auto colors = filter_.Colors()) {
       filter = Filter::Recoloring(*colors);
     } else {

@@ -193,8 +193,10 @@ class LinearGradient final : public Gradient {
     }
     double start, end;
     const ui::Colors colors = stops.Fit(start, end);
+    // Stripes at 45 degrees end in the middle of pixels; without a push, rounding would fray them.
+    const double push = std::min(length / 8192, 0.1);
     const auto at = [&](double part) {
-      const double way = (part - 0.5) * length;
+      const double way = (part - 0.5) * length + push;
       return ui::Point{corner.x + width / 2 + x * way, corner.y + height / 2 + y * way};
     };
     const ui::Ref<ui::Gradient> gradient = NewGradient();

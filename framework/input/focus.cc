@@ -139,6 +139,7 @@ void Focus::Copy(const std::u16string& text) {
 }
 
 void Focus::Tapped(const std::vector<const RenderObject*>& path) {
+  if (Window::Current().pages().IsMoving()) return;  // Scripts don't hear of such touches either.
   EndSelection();
   if (!field_ || field_->props().hold_keyboard) return;
   if (std::ranges::find(path, static_cast<const RenderObject*>(field_)) == path.end()) {

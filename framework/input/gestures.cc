@@ -24,6 +24,7 @@ constexpr double kLeastSpan = 10;          // fingers can't be nearer to each ot
 constexpr auto kLongPressTime = 500ms;
 constexpr auto kSpeedTime = 100ms;  // the speed is that of the last moments
 constexpr auto kRestTime = 50ms;    // a finger that has rested throws nothing
+constexpr auto kSameMoment = 2ms;   // moves that come that close together had to wait for the host
 
 Point Difference(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
 double Length(Point way) { return std::hypot(way.x, way.y); }
@@ -72,6 +73,11 @@ bool RenderGestureDetector::Animate(TimePoint) {
 // ---- A contestant ---------------------------------------------------------------------------
 
 bool Contestant::HasStrayed() const { return Length(way_) > kTapSlop; }
+
+bool Contestant::GoesAcross() const {
+  const double right = std::abs(way_.x), down = std::abs(way_.y);
+  return (Is(kVerticalDrag) && right > down) || (Is(kHorizontalDrag) && down > right);
+}
 
 bool Contestant::Recognizes(TimePoint time) const {
   if (taker) return taker->Wants(ToDrag(time));
@@ -122,7 +128,11 @@ bool Contestant::Follow(int32_t id, Point place, TimePoint time) {
     return false;
   }
   Shift(*finger, place);
-  last_.push_back({time, way_});
+  if (time - last_.back().time < kSameMoment) {
+    last_.back().way = way_;
+  } else {
+    last_.push_back({time, way_});
+  }
   while (time - last_.front().time > kSpeedTime && last_.size() > 2) last_.pop_front();
   return true;
 }
@@ -376,6 +386,9 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
       }
     }
   }
+  // A fast finger has gone far enough for both directions with its first move.
+  std::ranges::stable_partition(
+      moved, [](const Contestant* contestant) { return !contestant->GoesAcross(); });
   for (Contestant* contestant : moved) {
     if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
         Accept(*contestant, time)) {
@@ -393,6 +406,17 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
     }
   }
   TellHeldTaps(time);
+}
+
+void Contest::KeepWithin(const RenderObject& object, int32_t finger, TimePoint time) {
+  const auto touch = std::ranges::find(touches_, finger, &Touch::finger);
+  if (touch == touches_.end()) return;
+  const std::vector<Contestant*> mine = touch->contestants;
+  for (const RenderObject* around = object.parent(); around; around = around->parent()) {
+    for (Contestant* contestant : mine) {
+      if (contestant->owner == around && IsOpen(*contestant)) Cancel(*contestant, time);
+    }
+  }
 }
 
 void Contest::Up(int32_t finger, Point place, TimePoint time, bool cancelled) {

@@ -77,6 +77,8 @@ class Contestant {
   bool Is(GestureType type) const { return !taker && handlers[0].type == type; }
   // Whether its fingers have gone too far for a tap.
   bool HasStrayed() const;
+  // Whether its gesture has one direction, and its fingers go more in the other one.
+  bool GoesAcross() const;
   // Whether what its fingers have done is its gesture.
   bool Recognizes(TimePoint time) const;
   bool IsBetweenTaps() const { return stage == Stage::kWaits && taps > 0 && !IsTouched(); }
@@ -137,6 +139,8 @@ class Contest {
   bool Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
             std::vector<Entrant> entrants);
   void Move(int32_t finger, Point place, TimePoint time);
+  // Nobody around the object shall get what the finger does, but for who has won already.
+  void KeepWithin(const RenderObject& object, int32_t finger, TimePoint time);
   void Up(int32_t finger, Point place, TimePoint time, bool cancelled);
   // Whether somebody has won with it.
   bool IsTaken(int32_t finger) const;

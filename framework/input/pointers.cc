@@ -35,6 +35,11 @@ const RenderObject* TargetOf(const HitPath& path) {
   return target;
 }
 
+bool PreventsDefault(const RenderObject* object) {
+  const auto* node = dynamic_cast<const RenderLayoutNode*>(object);
+  return node && node->listener_option();
+}
+
 // A listener that prevents what touches do by default keeps the drags from everything around it.
 std::vector<Contest::Entrant> EntrantsOf(const HitPath& path) {
   std::vector<Contest::Entrant> entrants;
@@ -118,18 +123,22 @@ void Pointers::Down(const ui::PointerData& event, Point place, TimePoint time) {
 void Pointers::Move(Finger& finger, Point place, TimePoint time) {
   finger.place = place;
   if (finger.is_mouse) mouse_ = place;
+  // A listener may have prevented it since the finger went down.
+  const auto keeps = std::ranges::find_if(finger.path, PreventsDefault);
+  if (keeps != finger.path.end()) contest_.KeepWithin(**keeps, finger.id, time);
   contest_.Move(finger.id, place, time);
   TellTouch(finger, "touchmove", time);
 }
 
 void Pointers::Up(Finger& finger, TimePoint time, bool cancelled) {
-  // It counts as down in what the others tell, but not in its own last event.
   const Finger left = finger;
+  // Scripts hear that it has left, and then what that does: a tap may take the focus from a field.
+  TellTouch(left, cancelled ? "touchcancel" : "touchend", time);
   if (!cancelled && left.may_tap && !contest_.IsTaken(left.id) &&
       Distance(left.start, left.place) <= kTapSlop) {
     const bool again = time - last_tap_ <= kDoubleTapTime &&
                        Distance(last_tap_place_, left.place) <= kDoubleTapSlop;
-    last_tap_ = again ? TimePoint() : time;
+    last_tap_ = time;
     last_tap_place_ = left.place;
     Window::Current().focus().Tapped({left.path.begin(), left.path.end()});
     std::vector<DragTaker*> takers;
@@ -138,7 +147,6 @@ void Pointers::Up(Finger& finger, TimePoint time, bool cancelled) {
   }
   contest_.Up(left.id, left.place, time, cancelled);
   std::erase_if(fingers_, [&](const Finger& other) { return other.id == left.id; });
-  TellTouch(left, cancelled ? "touchcancel" : "touchend", time);
 }
 
 void Pointers::TellTouch(const Finger& finger, Utf8 type, TimePoint time) {
@@ -152,7 +160,10 @@ void Pointers::TellTouch(const Finger& finger, Utf8 type, TimePoint time) {
                       other.place.y, other.place.x, other.place.y};
   };
   std::vector<TouchPoint> touches;
-  for (const Finger& other : fingers_) touches.push_back(point(other));
+  const bool leaves = type == "touchend" || type == "touchcancel";
+  for (const Finger& other : fingers_) {
+    if (!leaves || other.id != finger.id) touches.push_back(point(other));
+  }
   const TouchPoint changed = point(finger);
   vm::CallHandler(HandleTouchEvent, Window::Current().runtime(),
                   TouchEvent{.touches = touches,

@@ -112,7 +112,8 @@ void Flights::Begin(Page& lower, Page& upper, bool opens, bool by_finger) {
 // A page comes out of the container that was touched last, and goes back where it came from.
 void Flights::BeginCard(Page& lower, Page& upper) {
   std::erase_if(opened_, [](const auto& row) { return !row.first->attached(); });
-  if (opens_ && touched_) opened_.emplace_back(&upper, touched_);
+  // The next page may come without a touch.
+  if (opens_ && touched_) opened_.emplace_back(&upper, std::exchange(touched_, nullptr));
   const auto row = std::ranges::find(opened_, &upper, [](const auto& row) { return row.first; });
   if (row == opened_.end()) return;
   RenderOpenContainer* const container = row->second;

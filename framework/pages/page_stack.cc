@@ -97,6 +97,9 @@ void PageStack::Drop(Page& page) {
 }
 
 void PageStack::Pop(int32_t delta, bool animated, uint32_t callback_id) {
+  // A page that is still on its way turns round where it is.
+  const double progress =
+      transition_ && !transition_->by_finger && transition_->to == 1 ? transition_->progress : 1;
   EndTransition();
   if (delta <= 0 || pages_.size() < 2) return Done(callback_id);
   Page& upper = *pages_.back();
@@ -107,9 +110,13 @@ void PageStack::Pop(int32_t delta, bool animated, uint32_t callback_id) {
   StartTransition({.upper = &upper,
                    .lower = pages_[stays - 1],
                    .opens = false,
-                   .progress = 1,
-                   .from = 1,
+                   .progress = progress,
+                   .from = progress,
                    .callback_id = callback_id});
+  if (progress < 1) {
+    TellListener();  // Shared elements are on their way, too.
+    SetProgress(progress);
+  }
   if (!animated) EndTransition();
 }
 

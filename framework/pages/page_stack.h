@@ -45,6 +45,7 @@ class PageStack final : public RenderObject, public DragTaker, public ScrollPart
 
   Page* Find(int32_t id) const;
   Page* top() const;
+  bool IsMoving() const { return transition_.has_value(); }
   // It belongs to the tree of this one.
   void SetListener(PageListener* listener) { listener_ = listener; }
   PageListener* listener() const { return listener_; }

@@ -6,6 +6,7 @@
 #include "framework/handle_scope.h"
 #include "framework/pages/page_stack.h"
 #include "framework/render/layout_node.h"
+#include "framework/scroll/scroll_view.h"
 #include "framework/window.h"
 
 namespace framework {
@@ -29,8 +30,14 @@ bool IsInWindow(const RenderLayoutNode& node) {
   return node.attached() && top == &Window::Current().pages();
 }
 
-IntersectionReport Measure(const RenderLayoutNode& node, const Rect& root) {
+Rect Widen(const Rect& rect, const EdgeInsets& margin) {
+  return {rect.x - margin.left, rect.y - margin.top, rect.width + margin.left + margin.right,
+          rect.height + margin.top + margin.bottom};
+}
+
+IntersectionReport Measure(const RenderLayoutNode& node, Size window, const EdgeInsets& margin) {
   IntersectionReport report{};
+  const Rect root = Widen({0, 0, window.width, window.height}, margin);
   report.root_bounds = root;
   if (!IsInWindow(node) || node.IsGone()) return report;
   const Rect box{0, 0, node.size().width, node.size().height};
@@ -43,14 +50,18 @@ IntersectionReport Measure(const RenderLayoutNode& node, const Rect& root) {
     touches = !object->parent()->IsGone();
     seen = object->InParent(seen);
     Rect clip;
-    if (object->parent()->ClipsTo(clip)) touches = touches && Intersect(seen, clip);
+    if (!object->parent()->ClipsTo(clip)) continue;
+    // Pages scroll in such views alone: what comes soon is meant.
+    if (dynamic_cast<const RenderScrollView*>(object->parent())) clip = Widen(clip, margin);
+    touches = touches && Intersect(seen, clip);
   }
   if (!touches || !Intersect(seen, root)) return report;
   const Rect& whole = report.bounding_client_rect;
   const float area = whole.width * whole.height;
   report.intersection_rect = seen;
   report.is_intersecting = true;
-  report.ratio = area > 0 ? std::min(seen.width * seen.height / area, 1.f) : 1;
+  report.ratio = area > 0 ? seen.width * seen.height / area : 1;
+  if (report.ratio > 0.9999f) report.ratio = 1;  // Places are rounded while it moves.
   return report;
 }
 
@@ -82,10 +93,7 @@ void Intersections::Report(Size window) {
   for (RenderLayoutNode* node : nodes) {
     Observation* observation = node->observation();
     if (!observation) continue;
-    const EdgeInsets& margin = observation->margin;
-    const IntersectionReport report =
-        Measure(*node, {0 - margin.left, 0 - margin.top, window.width + margin.left + margin.right,
-                        window.height + margin.top + margin.bottom});
+    const IntersectionReport report = Measure(*node, window, observation->margin);
     const size_t passed = report.is_intersecting
                               ? std::ranges::upper_bound(observation->thresholds, report.ratio) -
                                     observation->thresholds.begin()

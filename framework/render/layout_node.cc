@@ -209,7 +209,7 @@ TransformationMatrix RenderLayoutNode::MatrixAroundOrigin() const {
 }
 
 int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
-  const TransformationMatrix matrix = MatrixAroundOrigin();
+  const TransformationMatrix matrix = OnPixels(MatrixAroundOrigin(), window().pixel_ratio());
   if (matrix.IsIdentity()) return 0;
   ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
   return 1;

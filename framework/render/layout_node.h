@@ -55,6 +55,10 @@ class RenderLayoutNode : public RenderObject {
   const LayoutRecord& layout() const { return *layout_; }
   bool listener_option() const { return listener_option_; }
   float z_index() const { return layout_->z_index; }
+  // The boxes that the layout engine has placed in it; none if it shows something itself.
+  Children Boxes() const {
+    return dynamic_cast<const RenderConnector*>(content_) ? content_->children() : Children();
+  }
 
   // As a layout root: in this room, or as a row of a column. The answer contains the margins.
   void Layout(Size size) override;

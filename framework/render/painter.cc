@@ -36,6 +36,17 @@ bool IsLarge(const RenderObject& object) {
 
 }  // namespace
 
+TransformationMatrix OnPixels(TransformationMatrix matrix, double ratio) {
+  double& x = matrix.m[3][0];
+  double& y = matrix.m[3][1];
+  TransformationMatrix move;
+  move.Translate3d(x, y, matrix.m[3][2]);
+  if (matrix != move) return matrix;
+  x = WholePixels(x * ratio) / ratio;
+  y = WholePixels(y * ratio) / ratio;
+  return matrix;
+}
+
 void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidden) {
   const size_t index = next_picture_++;
   auto& pictures = object.painted().pictures;

@@ -12,6 +12,8 @@ using Drawing = std::function<void(ui::Ref<ui::Canvas> canvas, Size size)>;
 
 // A length in pixels, to the next whole one. What lies half a pixel in front of 0 begins at 0.
 inline double WholePixels(double length) { return std::floor(length + 0.5); }
+// What a matrix only moves comes to lie on whole pixels: on its way, too, boxes in it touch.
+TransformationMatrix OnPixels(TransformationMatrix matrix, double ratio);
 
 // Puts one layer together, as far as it is seen. Within the layer each edge of a box is rounded to
 // pixels by itself, so that neighbours touch and no image is soft.

@@ -6,6 +6,7 @@
 #include "framework/box/box_shape.h"
 #include "framework/render/mapping.h"
 #include "framework/render/painter.h"
+#include "framework/window.h"
 
 namespace framework {
 
@@ -28,7 +29,8 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Re
       ui::SceneBuilder_pushOpacity(scene, ui::Make<ui::EngineLayer>(), alpha, {0, 0});
       ++pushed;
     }
-    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), place.matrix);
+    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(),
+                                         OnPixels(place.matrix, window().pixel_ratio()));
     Painter::AddLayer(scene, SeenThrough(place.matrix, seen), child, child.place());
     for (; pushed > 0; --pushed) ui::SceneBuilder_pop(scene);
   }
@@ -48,7 +50,7 @@ void PlacedChildren::DropFarLayers(const std::vector<Place>& places) {
 bool PlacedChildren::HitTest(HitPath& path, Point point) const {
   const std::vector<Place> places = Places();
   return std::any_of(places.rbegin(), places.rend(), [&](const Place& place) {
-    if (place.clip && !Holds(*place.clip, point)) return false;
+    if (!place.is_near || (place.clip && !Holds(*place.clip, point))) return false;
     TransformationMatrix matrix = place.matrix;
     place.child->ToParent(matrix);
     return HitTestAt(path, *place.child, matrix, point);

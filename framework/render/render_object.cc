@@ -146,10 +146,7 @@ float RenderObject::LayoutPart(const VisiblePart& part) {
   float length = 0;
   ForEachChild([&](RenderObject& child) {
     if (child.StandsApart()) return;
-    VisiblePart rest = part;
-    rest.start -= length;
-    rest.content_start -= length;
-    const float own = child.LayoutPart(rest);
+    const float own = child.LayoutPart(part.For(length, 0));
     child.PutAt(part.horizontal ? Point{length, 0} : Point{0, length});
     part.HoldAcross(child);
     length += own;
@@ -167,6 +164,7 @@ float RenderObject::LayoutPart(const VisiblePart& part) {
 
 Rect RenderObject::InParent(const Rect& rect) const {
   TransformationMatrix matrix;
+  if (parent_) parent_->PlaceChild(matrix, *this);
   ToParent(matrix);
   return BoundsOf(matrix, rect);
 }

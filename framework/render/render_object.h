@@ -57,6 +57,7 @@ struct VisiblePart {
   // scrolling, all of them across it. They enter themselves.
   struct Reach {
     float along = 0, across = 0;
+    bool awaits_rows = false;  // scripts are building some that will be seen
   };
   Reach* reach = nullptr;
   // Who sticks to the edge of the window enters itself.
@@ -65,6 +66,14 @@ struct VisiblePart {
   // first and the last row that is laid out. NaN: they don't know.
   const std::function<double(int32_t first, int32_t last)>* whole_length = nullptr;
 
+  // The same, as a child has it that begins this much further down and to the side.
+  VisiblePart For(double along, double beside) const {
+    VisiblePart part = *this;
+    part.start = static_cast<float>(start - along);
+    part.content_start -= along;
+    part.content_side -= beside;
+    return part;
+  }
   // In a box of this length: what lies `start` points from its start.
   Point PlaceOf(double start, double length, double box_length, double beside) const {
     const double along = reversed ? box_length - start - length : start;

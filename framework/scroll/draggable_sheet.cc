@@ -32,6 +32,7 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   // --- Layout ---
 
   void LayOutAgain() override {
+    if (size().height > 0 && waiting_) ScrollTo(*std::exchange(waiting_, {}));
     RenderObject* sheet = first_child();
     if (!sheet) return;
     float height = static_cast<float>(share_ * size().height);
@@ -118,7 +119,8 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   void SetSnapSizes(Floats sizes) { props_.snap_sizes.assign(sizes.begin(), sizes.end()); }
 
   void ScrollTo(const SheetScrollOptions& options) {
-    if (!(size().height > 0)) return;
+    // A script may show it and open it in one go.
+    if (!(size().height > 0)) return void(waiting_ = options);
     const double wanted =
         Limited(options.by_pixels ? options.pixels / size().height : options.size);
     movement_ = Movement();
@@ -200,6 +202,8 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   bool has_moved_ = false, is_touched_ = false;
   Alarm rests_;                                          // unless it moves again before
   std::optional<std::pair<double, double>> drag_start_;  // place of the finger, share
+
+  std::optional<SheetScrollOptions> waiting_;  // until it has a size
 
   Movement movement_;             // in points
   std::optional<double> target_;  // none: a glide's

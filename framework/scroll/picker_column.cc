@@ -194,6 +194,16 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
     }
   }
 
+  // Of all rows, for whoever asks where one is.
+  void PlaceChild(TransformationMatrix& matrix, const RenderObject& child) const override {
+    double top = Middle();
+    if (&child != background_) top -= axis_.offset();
+    for (const RenderObject* row = first_child(); row && row != &child; row = row->next_sibling()) {
+      if (row != background_) top += RowHeight();
+    }
+    matrix.Translate3d(0, top, 0);
+  }
+
   // The last row can move to the middle.
   void UpdateLengths() { axis_.SetLengths(RestOf(LastRow()) + size().height, size().height); }
   void MoveTo(double offset, bool by_finger = false) {

@@ -67,6 +67,8 @@ class Rows {
   // Behind it cards choose their columns anew, or columns that have lost most of theirs would stay
   // empty.
   size_t first_changed_ = kNone;
+  // In this layout, of the rows that keep their columns: those measured, and with another length.
+  size_t looked_at_ = 0, changed_ = 0;
   size_t measured_ = 0;
   double sum_ = 0;      // of their lengths
   float average_ = 50;  // as of the last estimate

@@ -4,10 +4,15 @@
 #include <cmath>
 #include <utility>
 
+#include "framework/render/layout_node.h"
 #include "framework/scroll/section.h"
 #include "framework/scroll/sticky.h"
 
 namespace framework {
+
+namespace {
+constexpr double kFar = 1e12;  // beyond all content
+}
 
 // ---- What scripts want ----------------------------------------------------------------------
 
@@ -15,7 +20,10 @@ namespace framework {
 void ScrollTarget::MoveTo(Point place, bool animated, double seconds, Utf8 easing) {
   const auto move = [&](Axis& axis, double to, double& jump) {
     if (std::isnan(to)) return;
-    if (&axis == &content_.main()) row_.reset();
+    if (&axis == &content_.main()) {
+      row_.reset();
+      Leave();
+    }
     axis.Stop();
     jump = animated ? NAN : to;
     if (!animated) return content_.view.MarkNeedsLayout();
@@ -34,42 +42,49 @@ void ScrollTarget::SetAttribute(Point place) {
 }
 
 void ScrollTarget::MoveTo(const RenderObject& row, const ScrollIntoViewOptions& options) {
+  Leave();
   row_ = {&row, options};
   content_.view.MarkNeedsLayout();
 }
 
 // ---- What one sees stays --------------------------------------------------------------------
 
-// Rows of sections are rows, too.
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
-  const double seen = content_.main().offset();
-  const bool may_stay = seen > 0 && (content_.props.scroll_anchoring || has_sections);
-  if (!may_stay && !holds_) return;
-  Children rows;
-  for (RenderObject* row = content_.view.last_child(); row; row = row->previous_sibling()) {
-    if (row != content_.header) rows.push_back(row);
-  }
-  while (!rows.empty()) {
-    const RenderObject* row = rows.back();
-    rows.pop_back();
+  const bool may_stay = content_.main().offset() > 0 &&
+                        (content_.props.scroll_anchoring || has_sections);
+  if (may_stay || holds_) AddAnchors(content_.view.children(), INFINITY);
+}
+
+// Rows of sections are rows, too. So is what lies in a box that is longer than the window: many
+// pages have one around all of their rows.
+void ScrollTarget::AddAnchors(const Children& rows, double around) {
+  const double seen = content_.main().offset(), view = content_.main().view();
+  for (const RenderObject* row : rows) {
     const double length = content_.IsHorizontal() ? row->size().width : row->size().height;
     const double start = content_.StartOf(*row);
-    if (!(length > 0) || start + length <= seen || row->StandsApart() ||
+    if (!(length > 0) || start + length <= seen || row->StandsApart() || row == content_.header ||
         dynamic_cast<const RenderStickyHeader*>(row)) {
       continue;
     }
-    if (start >= seen + content_.main().view()) break;
-    const auto* section = dynamic_cast<const RenderSection*>(row);
-    const Children inner = section ? section->RowsBehind(seen - start) : Children();
-    if (inner.empty()) anchors_.push_back({row, start - seen});
-    rows.insert(rows.end(), inner.rbegin(), inner.rend());
+    if (start >= seen + view) break;
+    const size_t before = anchors_.size();
+    if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
+      AddAnchors(section->RowsBehind(seen - start), INFINITY);
+      if (anchors_.size() > before) continue;
+    } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row); box && length > view) {
+      AddAnchors(box->Boxes(), length);
+      // A background says no more than the box that it fills.
+      if (anchors_.size() == before && length >= around) continue;
+    }
+    anchors_.push_back({row, start - seen});
   }
 }
 
 double ScrollTarget::Shift() const {
-  const auto anchor = std::ranges::find_if(
-      anchors_, [this](const Anchor& anchor) { return content_.Holds(*anchor.row); });
+  const auto anchor = std::ranges::find_if(anchors_, [this](const Anchor& anchor) {
+    return content_.Holds(*anchor.row) && IsDisplayed(*anchor.row, &content_.view);
+  });
   if (anchor == anchors_.end()) return 0;
   return content_.StartOf(*anchor->row) - content_.main().offset() - anchor->below;
 }
@@ -84,9 +99,14 @@ void ScrollTarget::Reach(bool is_new) {
   const auto jump = [&](Axis& axis, double to) {
     if (std::isnan(to)) return;
     content_.is_drag = false;
-    if (&axis == &content_.main()) anchors_.clear();
-    axis.MoveTo(axis.Limit(to));
+    const double place = axis.Limit(to);
+    if (&axis == &content_.main()) {
+      anchors_.clear();
+      stays_at_end_ = to > place;
+    }
+    axis.MoveTo(place);
   };
+  if (stays_at_end_) (content_.IsHorizontal() ? place_.x : place_.y) = kFar;
   jump(content_.x, place_.x);
   jump(content_.y, place_.y);
   ReachRow();
@@ -134,7 +154,8 @@ void ScrollTarget::ReachRow() {
   }
 }
 
-void ScrollTarget::End() {
+void ScrollTarget::End(bool awaits_rows) {
+  stays_at_end_ &= awaits_rows;
   place_ = {NAN, NAN};
   if (row_ && !row_->is_on_its_way) row_.reset();
   holds_ = false;

@@ -35,7 +35,9 @@ class ScrollTarget {
   double Shift() const;
   // Has to be called in each round of a layout, for the end may turn out to be further down.
   void Reach(bool is_new);
-  void End();
+  void End(bool awaits_rows);
+  // Somebody moves it from where a script has put it.
+  void Leave() { stays_at_end_ = false; }
 
   // Whether new rows may move it.
   bool IsLoose() const { return !content_.props.scroll_anchoring && !holds_; }
@@ -51,11 +53,13 @@ class ScrollTarget {
     bool is_on_its_way = false;  // by an animation, which follows the row
   };
 
+  void AddAnchors(const Children& rows, double around);
   void ReachRow();
 
   ScrollContent& content_;
   Point place_{NAN, NAN};  // NaN: stays
   bool is_by_attribute_ = false;
+  bool stays_at_end_ = false;  // until the rows there have been built, whose lengths nobody knows
   std::optional<WantedRow> row_;
   bool holds_ = false;
   std::vector<Anchor> anchors_;  // the rows that are seen, for the first one may leave

@@ -66,9 +66,10 @@ void RenderScrollView::Layout(Size size) {
   if (has_sections_ && target_.IsLoose()) LayOutRows(true);
   target_.Begin(has_sections_);
   // Sections lay out what is near, and that may turn out to be elsewhere.
+  bool awaits_rows = false;
   for (int round = 0; round < kLayoutRounds; ++round) {
     const double seen = content_.main().offset();
-    LayOutRows();
+    awaits_rows = LayOutRows();
     const double shift = target_.Shift();
     content_.x.SetLengths(content_.size.width, size.width, content_.IsHorizontal() ? shift : 0);
     content_.y.SetLengths(content_.size.height, size.height, content_.IsHorizontal() ? 0 : shift);
@@ -79,7 +80,7 @@ void RenderScrollView::Layout(Size size) {
     target_.Reach(is_new_);
     if (!has_sections_ || content_.main().offset() == seen) break;
   }
-  target_.End();
+  target_.End(awaits_rows);
   prelayout_ = 0;
   // The refresher is painted at the content's far edge.
   if (props_.reverse && content_.size != content_before) MarkNeedsPaint();
@@ -107,7 +108,7 @@ EdgeInsets RenderScrollView::Padding() const {
           own.right + all.right - border.right, own.bottom + all.bottom - border.bottom};
 }
 
-void RenderScrollView::LayOutRows(bool only_places) {
+bool RenderScrollView::LayOutRows(bool only_places) {
   const EdgeInsets padding = Padding();
   const bool horizontal = content_.IsHorizontal();
   float before = horizontal ? padding.left : padding.top;
@@ -122,6 +123,7 @@ void RenderScrollView::LayOutRows(bool only_places) {
   };
   VisiblePart::Reach held;
   const VisiblePart part{
+      .start = static_cast<float>(content_.main().offset()),
       .length = horizontal ? size().width : size().height,
       .before = reach,
       .behind = reach + prelayout_,
@@ -140,11 +142,8 @@ void RenderScrollView::LayOutRows(bool only_places) {
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
     if (child->parent() != this || child == content_.header) continue;
-    VisiblePart own = part;
-    own.start = static_cast<float>(content_.main().offset() - length);
-    own.content_start = -length;
-    own.content_side = -(horizontal ? padding.top : padding.left);
-    rows.emplace_back(child, child->LayoutPart(own));
+    rows.emplace_back(
+        child, child->LayoutPart(part.For(length, horizontal ? padding.top : padding.left)));
     length += rows.back().second;
     if (child->StandsApart()) part.PutInFirstView(*child, 0);
   }
@@ -169,6 +168,7 @@ void RenderScrollView::LayOutRows(bool only_places) {
         content_.header->LayoutPart({.length = size().height, .across = size().width});
     content_.header->PutAt({0, props_.reverse ? all : -own});
   }
+  return held.awaits_rows;
 }
 
 // Headers stay at the edge of the window; scripts hear of it with the next frame.
@@ -319,6 +319,7 @@ bool RenderScrollView::HitTest(HitPath& path, Point point) const {
 // ---- Movement -------------------------------------------------------------------------------
 
 void RenderScrollView::Step(Axis& axis, double to, bool by_finger) {
+  target_.Leave();
   axis.MoveTo(to, by_finger);
   Moved();
 }
@@ -532,10 +533,13 @@ double RenderScrollView::MoveBy(double way) {
   return content_.Turned(wanted - axis.offset(), axis);
 }
 
+// Only at its start: past the end the content is pulled, and what stands above it stays in sight.
 bool RenderScrollView::Pull(double way) {
   Axis& axis = content_.main();
   const double own = content_.Turned(way, axis);
-  if (!props_.scroll_enabled || !content_.ScrollsAlong(axis) || !axis.Pulls(own < 0)) return false;
+  if (way > 0 || !props_.scroll_enabled || !content_.ScrollsAlong(axis) || !axis.Pulls(own < 0)) {
+    return false;
+  }
   if (!axis.IsHeld()) axis.Hold(0);
   Step(axis, axis.Under(-own), true);
   return true;
@@ -547,8 +551,8 @@ bool RenderScrollView::Release(double speed) {
   const bool opens = refresher_.LetGo();
   ComeBack();
   if (opens || axis.IsMoving()) return true;
-  // It has met its end, and bounces there.
-  if (CanMove(speed) || !axis.Pulls(content_.Turned(speed, axis) < 0) ||
+  // It has met its start, and bounces there.
+  if (speed > 0 || CanMove(speed) || !axis.Pulls(content_.Turned(speed, axis) < 0) ||
       std::abs(speed) < kLeastGlide) {
     return false;
   }

@@ -120,7 +120,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   }
   // The room around the rows, which move over it.
   EdgeInsets Padding() const;
-  void LayOutRows(bool only_places = false);
+  bool LayOutRows(bool only_places = false);  // whether scripts are still building some
   void StickHeaders();
   Children FromBackToFront() const;
   // Every step of a finger, a wheel and a glide comes through here.

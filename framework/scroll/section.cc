@@ -83,10 +83,7 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     if (!row) return;
     laid_out_.push_back(row);
     if (i < objects_.size()) objects_[i] = row;
-    VisiblePart own = part;
-    own.start = static_cast<float>(part.start - before - rows_.StartOf(i));
-    own.content_start = part.content_start - before - rows_.StartOf(i);
-    own.content_side = part.content_side - side_of(i);
+    VisiblePart own = part.For(before + rows_.StartOf(i), side_of(i));
     own.across = width;
     own.whole_length = nullptr;
     const float needed = row->LayoutPart(own);
@@ -119,6 +116,9 @@ float RenderSection::LayoutPart(const VisiblePart& part) {
     part.HoldAcross(*row);
   }
   near_ = rows_.Within(near_start_, near_end_);
+  for (size_t i = near_.first; part.reach && i < near_.second; ++i) {
+    part.reach->awaits_rows |= IsAwaited(i);
+  }
   const double reach = near_end_ - near_start_ - part.length;
   const auto [first, last] = rows_.Within(near_start_ - reach / 2, near_end_ + reach / 2);
   DropRows(first, last);

@@ -44,6 +44,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   // --- Layout ---
 
   void LayOutAgain() override {
+    if (std::exchange(counted_, Count()) != Count()) MarkNeedsPaint();  // a dot for each
     const float room = static_cast<float>(Room());
     const Size item = props_.vertical ? Size{size().width, room} : Size{room, size().height};
     LayOutChildren(item);
@@ -51,6 +52,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     if (!IsMoving() && !is_touched_) ShowWantedPage();
     // Or the one that it is on its way to.
     if (IsMoving() && !IsCircular() && target_page_ > LastPage()) SpringTo(LastPage(), 0, source_);
+    // With the second page there is something to turn.
+    if (!IsMoving() && !is_touched_ && !turns_.IsSet()) WaitForAutoplay();
   }
 
   // --- Painting and touches ---
@@ -89,6 +92,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
   void Touched() override {
     is_touched_ = true;
+    if (IsMoving() && source_ == kTurnedByFinger) PassNearestPage();
     movement_ = Movement();  // it stops where it is
   }
   void Released() override {
@@ -305,6 +309,18 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     WaitForAutoplay();
   }
 
+  // The next finger comes before the page of the last one has come to rest: who counts pages hears
+  // of each.
+  void PassNearestPage() {
+    if (std::abs(offset_ - RestOf(target_page_)) >= Room() / 2) return;
+    const int item = ItemOf(target_page_);
+    offset_ += RestOf(item) - RestOf(target_page_);
+    page_ = wanted_page_ = item;
+    if (std::exchange(told_page_, item) == item || !handlers_.page_changed) return;
+    vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
+                    static_cast<uint8_t>(kTurnedByFinger));
+  }
+
   // --- Pages that are asked for ---
 
   void AskFor(int32_t page, bool animated) {
@@ -404,6 +420,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   std::vector<GestureHandler> gestures_;
   SwiperHandlers handlers_;
 
+  int counted_ = 0;  // pages, in the last layout
   double offset_ = 0;
   int page_ = 0;                     // at rest, the last time
   int told_page_ = 0;                // the last one that was told or asked for

@@ -7,6 +7,7 @@
 #include "framework/input/focus.h"
 #include "framework/render/painter.h"
 #include "framework/render/rects.h"
+#include "framework/scroll/scroll_view.h"
 #include "framework/text/utf16.h"
 #include "framework/window.h"
 #include "tarnwell/base/utf8.h"
@@ -177,6 +178,22 @@ void RenderInput::ShowCursor() {
   PlaceCursor();
 }
 
+// Views around the field scroll as far as they have to, so that one sees what one types.
+void RenderInput::SeekCursor() {
+  const Rect cursor = cursor_->InWindow({0, 0, cursor_->size().width, cursor_->size().height});
+  for (RenderObject* above = parent(); above; above = above->parent()) {
+    auto* view = dynamic_cast<RenderScrollView*>(above);
+    if (!view) continue;
+    Rect seen;
+    view->ClipsTo(seen);
+    seen = view->InWindow(seen);
+    if (cursor.x < seen.x || cursor.x + cursor.width > seen.x + seen.width || cursor.y < seen.y ||
+        cursor.y + cursor.height > seen.y + seen.height) {
+      view->ScrollIntoView(*cursor_, {.alignment = RowAlignment::kNearest});
+    }
+  }
+}
+
 // Where it is in the text, which has moved or has another length now.
 void RenderInput::PlaceCursor() {
   const Rect content = Content();
@@ -190,8 +207,12 @@ void RenderInput::PlaceCursor() {
       props_.is_multi_line ? 0 : std::clamp(shift_, 0.0, std::max(0.0, length - content.width));
   if (!cursor_) return;
   const Point origin = TextOrigin();
-  cursor_->Move({static_cast<float>(origin.x) + cursor.x, static_cast<float>(origin.y) + cursor.y,
-                 cursor.width, cursor.height},
+  // As high as letters, in the middle of its line: fields of one line are often as high as that.
+  constexpr float kCursorHeight = 1.4f;  // font sizes
+  const float height = std::min(cursor.height, kCursorHeight * props_.text.font_size);
+  cursor_->Move({static_cast<float>(origin.x) + cursor.x,
+                 static_cast<float>(origin.y) + cursor.y + (cursor.height - height) / 2,
+                 cursor.width, height},
                 content);
   cursor_->MarkContentChanged();
 }
@@ -206,6 +227,12 @@ void RenderInput::Detached() { window().focus().TakeFrom(*this); }
 
 bool RenderInput::Animate(TimePoint now) {
   if (scroll_.IsMoving()) ScrollTo(scroll_.At(now), false);
+  if (steps_.Rings() && selects_) SelectTo(finger_);
+  const bool seeks = seeks_ > 0 && cursor_ && text_.width() > 0;
+  if (seeks) {
+    --seeks_;
+    SeekCursor();
+  }
   TellState();
   if (has_focus_) window().focus().MakeRoom();  // It may have grown.
   if (has_focus_ && blinks_.Rings()) {          // Scripts that hear of the room may have taken it.
@@ -213,7 +240,7 @@ bool RenderInput::Animate(TimePoint now) {
     cursor_->MarkContentChanged();
     blinks_.Set(*this, kBlinkTime);
   }
-  return scroll_.IsMoving();
+  return scroll_.IsMoving() || seeks;
 }
 
 void RenderInput::TellState() {
@@ -254,7 +281,9 @@ void RenderInput::LostFocus() {
   EndComposition();
   has_focus_ = false;
   blinks_.Stop();
+  seeks_ = 0;
   if (cursor_) Remove(*std::exchange(cursor_, nullptr));
+  shift_ = 0;  // A line that is too long shows how it begins.
   MarkNeedsPaint();
   Tell(handlers_.blur, Utf8(ToUtf8(editing_.text())), Utf8(), Utf8());
 }
@@ -284,6 +313,7 @@ TextEditing::Limits RenderInput::limits() const {
 }
 
 void RenderInput::Type(std::u16string_view text, bool is_key) {
+  taps_ = 0;
   const Span composing = editing_.composing();
   const std::u16string before = editing_.text();
   editing_.Type(text, limits());
@@ -380,8 +410,16 @@ void RenderInput::Moved(const Stand& stand) {
   MarkNeedsPaint();
   StartAnimating();
   if (!has_focus_) return;
+  seeks_ = 2;  // The field may grow with this frame.
   blinks_.Set(*this, kBlinkTime);
   window().focus().MakeRoom();
+}
+
+// What a script writes or selects scrolls nothing around the field.
+void RenderInput::MovedByScript() {
+  const int seeks = seeks_;
+  Moved();
+  seeks_ = seeks;
 }
 
 // ---- Fingers --------------------------------------------------------------------------------
@@ -389,32 +427,38 @@ void RenderInput::Moved(const Stand& stand) {
 void RenderInput::Tapped(Point finger, int count) {
   if (props_.disable) return;
   const Point touched = InText(finger);
-  const bool selects_word = count == 2 && has_focus_;  // else the first one was for another field
+  taps_ =
+      count > 1 && has_focus_ ? taps_ + 1 : 1;  // The first one may have been for another field.
   const double shift = shift_, offset = scroll_.offset();
   window().focus().Give(*this);
   EndComposition();
   // Where the cursor has been so far doesn't move the text.
   shift_ = shift;
   scroll_.MoveTo(offset);
-  if (selects_word) {
-    editing_.Select(text_.WordUnder(touched));
+  const Place place = text_.PlaceAt(touched);
+  if (taps_ > 1) {
+    editing_.Select(taps_ == 2 ? text_.WordUnder(touched) : editing_.ParagraphAt(place.offset));
     return Moved();
   }
-  const Place place = text_.PlaceAt(touched);
   editing_.MoveTo(place.offset, false);
   Moved({place.is_at_wrap});
 }
 
-// Sideways it selects, else it moves the lines, as long as there are more.
+// Sideways it selects, else it moves the lines, as long as there are more. A mouse has a wheel for
+// that, and selects from line to line.
+bool RenderInput::Selects(const Drag& drag) const {
+  return has_focus_ && (drag.horizontal || (drag.is_mouse && props_.is_multi_line));
+}
+
 bool RenderInput::Wants(const Drag& drag) const {
   if (!drag.HasBegun()) return false;
-  if (drag.horizontal) return has_focus_;
+  if (drag.horizontal || Selects(drag)) return has_focus_;
   return scroll_.Limit(scroll_.offset() + drag.start.y - drag.place.y) != scroll_.offset();
 }
 
 void RenderInput::Move(const Drag& drag) {
   if (!selects_ && !scroll_.IsHeld()) {  // It goes on with what it begins with.
-    selects_ = drag.horizontal;
+    selects_ = Selects(drag);
     if (selects_) {
       EndComposition();
       editing_.MoveTo(text_.PlaceAt(InText(drag.start_in_window)).offset, false);
@@ -424,9 +468,24 @@ void RenderInput::Move(const Drag& drag) {
     }
   }
   if (!selects_) return ScrollTo(scroll_.Under(drag.place.y), true);
-  const Place place = text_.PlaceAt(InText(drag.place_in_window));
-  editing_.MoveTo(place.offset, true);
-  Moved({place.is_at_wrap});
+  SelectTo(drag.place_in_window);
+}
+
+// Beyond an edge it goes on while the finger rests.
+void RenderInput::SelectTo(Point finger) {
+  constexpr auto kStep = std::chrono::milliseconds(50);
+  finger_ = finger;
+  const Place place = text_.PlaceAt(InText(finger));
+  if (place.offset != editing_.cursor()) {
+    editing_.MoveTo(place.offset, true);
+    Moved({place.is_at_wrap});
+  }
+  const Rect content = Content();
+  const Point own = FromWindow(finger);
+  if (own.x < content.x || own.x > content.x + content.width || own.y < content.y ||
+      own.y > content.y + content.height) {
+    steps_.Set(*this, kStep);
+  }
 }
 
 void RenderInput::End(const Drag& drag) {
@@ -479,7 +538,7 @@ void RenderInput::SetValue(Utf8 value) {
   editing_.SetText(ToUtf16(value));
   if (was_composing) Tell(handlers_.composition_end, Utf8());
   props_.value = std::string(value);
-  Moved();
+  MovedByScript();
   AskForSize();
   Tell(handlers_.set_value_completed, value);
 }
@@ -509,7 +568,7 @@ void RenderInput::SetSelection() {
   } else if (props_.cursor >= 0) {
     editing_.MoveTo(static_cast<size_t>(props_.cursor), false);
   }
-  Moved();
+  MovedByScript();
 }
 
 void RenderInput::SetCursorColor(Color color) {
@@ -583,7 +642,9 @@ void DeclareInput(Slots& slots) {
   slots.On<Slot::kUpdateInputPlaceholderStyle, &RenderInput::SetPlaceholderStyle>();
   slots.On<Slot::kUpdateInputCursor, [](RenderInput& input, int32_t place) {
     input.props().cursor = place;
-    if (place >= 0) input.SetSelection();
+    if (place < 0) return;
+    input.props().selection_start = input.props().selection_end = -1;  // Older, so it's over.
+    input.SetSelection();
   }>();
   slots.On<Slot::kUpdateInputSelectionStart, [](RenderInput& input, int32_t place) {
     input.props().selection_start = place;

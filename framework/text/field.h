@@ -100,8 +100,12 @@ class RenderInput final : public RenderObject, public DragTaker {
   void EndComposition();
   void Edited(uint32_t code_point);
   void Moved(const Stand& stand = {});
+  void MovedByScript();
   void ShowCursor();
   void PlaceCursor();
+  void SeekCursor();
+  bool Selects(const Drag& drag) const;
+  void SelectTo(Point finger);
   void ScrollTo(double offset, bool by_finger);
   void AskForSize();
   void TellState();
@@ -124,7 +128,11 @@ class RenderInput final : public RenderObject, public DragTaker {
   uint32_t focus_wish_ = 0;  // 0: it doesn't wait for the focus.
   bool has_focus_ = false;
   Alarm blinks_;
+  int taps_ = 0;          // One soon after the other, and nothing typed.
   bool selects_ = false;  // A finger does.
+  Point finger_;          // where
+  Alarm steps_;
+  int seeks_ = 0;  // Frames that bring the cursor into sight, where somebody has moved it.
   // What the last answers to the layout were, for a width and for none.
   struct ToldSize {
     float width;

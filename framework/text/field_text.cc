@@ -185,6 +185,11 @@ Rect FieldText::CursorRect() const {
           static_cast<float>(line.Height())};
 }
 
+bool FieldText::IsRightToLeft() const {
+  const std::vector<LetterBox> boxes = BoxesOf(paragraph(), {0, editing.text().size()});
+  return !boxes.empty() && std::ranges::all_of(boxes, &LetterBox::is_right_to_left);
+}
+
 Place FieldText::PlaceAt(ui::Point point) const {
   const Place place = framework::PlaceAt(paragraph(), point);
   return {std::min(place.offset, editing.text().size()), place.is_at_wrap};

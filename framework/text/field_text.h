@@ -40,8 +40,8 @@ class FieldText final : private TextBreaks {
   Place PlaceAt(ui::Point point) const;
   Span WordUnder(ui::Point point) const;
   Rect CursorRect() const;
-  // Whether the letters beside the cursor run that way.
-  bool IsRightToLeft() const { return BesideCursor(CursorLine()).is_right_to_left; }
+  // Whether all letters run that way.
+  bool IsRightToLeft() const;
 
   // --- Moving by what one sees ---
 

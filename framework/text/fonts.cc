@@ -6,6 +6,7 @@
 
 #include "framework/pages/page_stack.h"
 #include "framework/render/walk.h"
+#include "framework/text/field.h"
 #include "framework/text/text.h"
 #include "framework/window.h"
 #include "tarnwell/common/data_url.h"
@@ -16,14 +17,17 @@ namespace {
 
 vm::FunctionRef font_was_read;
 
-// All paragraphs of the window.
-std::vector<RenderText*> AllTexts(RenderObject& root) {
-  std::vector<RenderText*> texts;
+template <class T>
+std::vector<T*> AllOf(RenderObject& root) {
+  std::vector<T*> texts;
   for (RenderObject* object = &root; object; object = NextBelow(root, object)) {
-    if (auto* text = dynamic_cast<RenderText*>(object)) texts.push_back(text);
+    if (auto* text = dynamic_cast<T*>(object)) texts.push_back(text);
   }
   return texts;
 }
+
+// All paragraphs of the window.
+std::vector<RenderText*> AllTexts(RenderObject& root) { return AllOf<RenderText>(root); }
 
 }  // namespace
 
@@ -49,6 +53,7 @@ class Fonts::Request final : public RenderObject {
     TellTexts();
   }
   void TellTexts() {
+    ++window().fonts().changes_;
     for (RenderText* text : AllTexts(window().pages())) text->WaitingChanged(family);
   }
 
@@ -118,7 +123,11 @@ void Fonts::Finish(Request& request, bool is_loaded) {
   std::erase(requests_, &request);
   request.StopHidingText();
   if (is_loaded) {
+    ++changes_;
     for (RenderText* text : AllTexts(request.window().pages())) text->MeasureAgain();
+    for (RenderInput* field : AllOf<RenderInput>(request.window().pages())) {
+      field->Changed(RenderInput::Change::kSize);
+    }
   } else {
     std::erase(known_, request.Key());  // the next sheet may have more luck
   }

@@ -17,6 +17,8 @@ class Fonts {
   void Load(Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag);
 
   bool IsPending(const std::vector<std::string>& families) const;
+  // Grows when words may look different: texts that nobody shows yet hear of nothing.
+  uint32_t changes() const { return changes_; }
   void Visit(vm::Visitor& visitor) const;
   // The UI engine has looked at the bytes of a request.
   static void ReadFont(vm::Value request, bool is_font);
@@ -32,6 +34,7 @@ class Fonts {
   std::vector<Request*> requests_;
   std::vector<std::string> known_;  // of sheets
   int32_t last_id_ = 0;
+  uint32_t changes_ = 0;
 };
 
 // The function that the UI engine calls when it has looked at a font.

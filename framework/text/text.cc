@@ -61,8 +61,24 @@ const RenderTextSpan* RenderText::root() const {
 }
 
 void RenderText::Changed() {
+  is_told_look_ = false;
   paragraph_ = {};
   MarkNeedsLayout();
+  MarkNeedsPaint();
+}
+
+void RenderText::WillTellLook(const RenderTextSpan& span) {
+  for (RenderObject* object = span.parent(); object; object = object->parent()) {
+    if (auto* const text = dynamic_cast<RenderText*>(object)) {
+      text->is_told_look_ = true;
+      return;
+    }
+  }
+}
+
+void RenderText::ToldChange(bool children_changed) {
+  if (children_changed || !std::exchange(is_told_look_, false)) return Changed();
+  has_old_look_ = true;
   MarkNeedsPaint();
 }
 
@@ -217,7 +233,9 @@ std::unique_ptr<RenderText> RenderText::Mount(Peer peer, const TextProps& props,
 
 void RenderText::Take(ui::Ref<ui::Paragraph> paragraph, Builder& builder) {
   paragraph_ = paragraph.value();
+  has_old_look_ = false;
   width_ = -1;
+  fonts_ = window().fonts().changes();
   words_ = builder.TakeWords();
   has_boxes_ = builder.has_boxes();
   if (selection_) selection_->TextChanged(WholeText());
@@ -248,6 +266,8 @@ void RenderText::MeasureBoxes(float width) {
 
 void RenderText::Prepare(float width) {
   const HandleScope scope;
+  // Rows of lists are mounted long before they have a place on the page.
+  if (width_ < 0 && fonts_ != window().fonts().changes()) paragraph_ = {};
   if (paragraph_.IsNull()) {
     Builder builder(props, boxes_);
     const ui::Ref<ui::Paragraph> paragraph = builder.Build(root());
@@ -323,6 +343,7 @@ engine::Rect RenderText::FindReach() {
 void RenderText::Paint(Painter& painter) {
   if (!words_.empty()) {
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size) {
+      if (has_old_look_) paragraph_ = {};
       Prepare(size().width);
       PaintWords(canvas);
     });
@@ -439,7 +460,7 @@ void Set(RenderText& text, Value value) {
 
 void DeclareText(Slots& slots) {
   slots.On<Slot::kMountTextRenderObject, &RenderText::Mount>();
-  slots.On<Slot::kNotifyTextChanged, [](RenderText& text, bool) { text.Changed(); }>();
+  slots.On<Slot::kNotifyTextChanged, &RenderText::ToldChange>();
   slots.On<Slot::kUpdateTextAlign, Set<&TextProps::align, TextAlign>>();
   slots.On<Slot::kUpdateTextDirection, Set<&TextProps::direction, TextDirection>>();
   slots.On<Slot::kUpdateTextOverflow, Set<&TextProps::overflow, TextOverflow>>();

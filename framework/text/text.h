@@ -38,6 +38,9 @@ class RenderText final : public RenderObject {
 
   TextProps props;
   void Changed();
+  // What the text around this span is told next is another look of letters that stay in place.
+  static void WillTellLook(const RenderTextSpan& span);
+  void ToldChange(bool children_changed);
   // Its fonts may be others now.
   void MeasureAgain();
   // Words that wait for this font have come to be shown, or not to be shown.
@@ -70,8 +73,11 @@ class RenderText final : public RenderObject {
 
   const Peer peer_;
   const OnPeer mark_dirty_;
-  vm::Value paragraph_;  // null: to be built
-  float width_ = -1;     // at which it is laid out
+  vm::Value paragraph_;        // null: to be built
+  bool has_old_look_ = false;  // to be built before it is painted
+  bool is_told_look_ = false;
+  float width_ = -1;    // at which it is laid out
+  uint32_t fonts_ = 0;  // the window's changes of fonts when it was built
   struct {
     double width = 0, height = 0;  // the room that they take there
     double width_of_one = 0;       // that would take all words

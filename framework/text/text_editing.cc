@@ -13,6 +13,8 @@ bool IsBlank(std::u16string_view text) {
 
 // What a paste of several lines becomes in a field of one.
 std::u16string InOneLine(std::u16string_view text) {
+  // Who copies a line often has its end as well.
+  text = text.substr(0, text.find_last_not_of(u"\r\n") + 1);
   std::u16string line;
   for (size_t i = 0; i < text.size(); ++i) {
     const char16_t unit = text[i];
@@ -33,6 +35,11 @@ Span TextEditing::selection() const {
 std::u16string TextEditing::SelectedText() const {
   const Span selected = selection();
   return text_.substr(selected.start, selected.end - selected.start);
+}
+
+Span TextEditing::ParagraphAt(size_t place) const {
+  const size_t start = place == 0 ? text_.npos : text_.rfind(u'\n', place - 1);
+  return {start == text_.npos ? 0 : start + 1, std::min(text_.find(u'\n', place), text_.size())};
 }
 
 // --- Moving ---

@@ -45,6 +45,7 @@ class TextEditing {
   Span selection() const;  // Empty: the cursor.
   std::u16string SelectedText() const;
   size_t cursor() const { return cursor_; }
+  Span ParagraphAt(size_t place) const;  // between line feeds
   Span composing() const { return composing_; }
 
   void MoveTo(size_t place, bool selecting);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "framework/render/layout_node.h"
+#include "framework/text/text.h"
 
 namespace framework {
 
@@ -83,6 +84,12 @@ void Set(RenderTextSpan& span, Value value) {
   using Member = std::remove_reference_t<decltype(span.style.*member)>;
   span.style.*member = static_cast<Member>(value);
 }
+// The same for what leaves each letter in its place.
+template <auto member, typename Value>
+void SetLook(RenderTextSpan& span, Value value) {
+  Set<member>(span, value);
+  RenderText::WillTellLook(span);
+}
 template <auto member, typename Elements>
 void SetList(RenderTextSpan& span, Elements elements) {
   (span.style.*member).assign(elements.begin(), elements.end());
@@ -100,11 +107,11 @@ void DeclareTextSpan(Slots& slots) {
     return std::make_unique<RenderTextSpan>(peer, text, style, shadows, children);
   }>();
   slots.On<Slot::kUpdateTextSpanText, [](RenderTextSpan& span, Utf8 text) { span.text = text; }>();
-  slots.On<Slot::kUpdateTextSpanColor, Set<&Style::color, Color>>();
-  slots.On<Slot::kUpdateTextSpanBackgroundColor, Set<&Style::background, Color>>();
+  slots.On<Slot::kUpdateTextSpanColor, SetLook<&Style::color, Color>>();
+  slots.On<Slot::kUpdateTextSpanBackgroundColor, SetLook<&Style::background, Color>>();
   slots.On<Slot::kUpdateTextSpanShadows,
            [](RenderTextSpan& span, ListOf<TextShadow> shadows) { span.shadows = shadows; }>();
-  slots.On<Slot::kUpdateTextSpanDecorationColor, Set<&Style::decoration_color, Color>>();
+  slots.On<Slot::kUpdateTextSpanDecorationColor, SetLook<&Style::decoration_color, Color>>();
   slots.On<Slot::kUpdateTextSpanDecoration,
            [](RenderTextSpan& span, TextDecorationLine line, TextDecorationStyle style, Color color,
               double thickness) {

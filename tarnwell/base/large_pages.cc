@@ -1,5 +1,6 @@
 #include "tarnwell/base/large_pages.h"
 
+#include <malloc.h>
 #include <sys/mman.h>
 
 #include <atomic>
@@ -29,8 +30,16 @@ constexpr size_t kHead = 4096;
 // no memory, for nobody writes there.
 struct Beginning {
   Beginning* next;
+  void* large_pages;
+  size_t length;
 };
 std::atomic<Beginning*> beginnings;
+
+void Advise(int advice) {
+  for (const Beginning* each = beginnings; each; each = each->next) {
+    madvise(each->large_pages, each->length, advice);
+  }
+}
 
 uintptr_t FirstLargePage(const void* block) {
   const auto inside = reinterpret_cast<uintptr_t>(block) + sizeof(Beginning) + kHead;
@@ -49,19 +58,22 @@ void UseLargePages(int blocks) {
     void* const block = std::malloc(kBlock);
     if (!block) break;
     taken.push_back(block);
-    const uintptr_t first = FirstLargePage(block);
-    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + kBlock) / kLargePage * kLargePage;
-    madvise(reinterpret_cast<void*>(first), end - first, MADV_HUGEPAGE);
   }
   for (void* const block : taken) {
-    const size_t length = FirstLargePage(block) - kHead - reinterpret_cast<uintptr_t>(block);
+    const uintptr_t first = FirstLargePage(block);
+    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + kBlock) / kLargePage * kLargePage;
+    const size_t length = first - kHead - reinterpret_cast<uintptr_t>(block);
     auto* const beginning = static_cast<Beginning*>(std::realloc(block, length));
-    beginning->next = beginnings.exchange(beginning);
+    *beginning = {beginnings, reinterpret_cast<void*>(first), end - first};
+    while (!beginnings.compare_exchange_weak(beginning->next, beginning)) {
+    }
+    madvise(beginning->large_pages, beginning->length, MADV_HUGEPAGE);
   }
 }
 
 void TouchMemory(size_t bytes) {
   if (kHasSanitizer) return;
+  Advise(MADV_HUGEPAGE);
   constexpr size_t kPiece = 1 << 20;  // Small enough for what is left of a block.
   constexpr size_t kSmallPage = 4096;
   std::vector<std::unique_ptr<char[]>> pieces(bytes / kPiece);
@@ -70,6 +82,12 @@ void TouchMemory(size_t bytes) {
     volatile char* const memory = piece.get();
     for (size_t at = 0; at < kPiece; at += kSmallPage) memory[at] = 0;
   }
+}
+
+void GiveMemoryBack() {
+  // Otherwise the system makes large pages of what is left, and takes all the memory again.
+  Advise(MADV_NOHUGEPAGE);
+  malloc_trim(0);
 }
 
 }  // namespace tarnwell::base

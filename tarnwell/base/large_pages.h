@@ -18,4 +18,7 @@ void UseLargePages(int blocks);
 // before it comes.
 void TouchMemory(size_t bytes);
 
+// Gives what is free back to the system. Until memory is touched again it comes in small pages.
+void GiveMemoryBack();
+
 }  // namespace tarnwell::base

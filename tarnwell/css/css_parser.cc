@@ -56,6 +56,9 @@ std::vector<CSSPropertyValue> ConvertInlineRule(bo::InlineRule* rule) {
 // A text is asked for again within a few hundred others, or it isn't a stable one.
 constexpr size_t kNewInlineStyles = 512;
 constexpr size_t kKnownInlineStyles = 512;
+// Pictures stand in styles, too.
+constexpr size_t kLongInlineStyle = 4096;
+constexpr size_t kLongInlineStyles = 64;
 constexpr size_t kCachedSheets = 128;
 
 }  // namespace
@@ -73,6 +76,12 @@ base::RefPtr<CSSStyleDeclaration> CSSParser::ParseInlineStyleWithoutCache(const 
 }
 
 base::RefPtr<const CSSStyleDeclaration> CSSParser::ParseInlineStyle(const String& text) {
+  if (text.length() > kLongInlineStyle) {
+    if (auto* known = long_inline_styles_.Get(text)) return *known;
+    base::RefPtr<const CSSStyleDeclaration> declaration = ParseInlineStyleWithoutCache(text);
+    long_inline_styles_.Put(text, declaration);
+    return declaration;
+  }
   if (auto* known = known_inline_styles_.Get(text)) return *known;
   if (auto* found = new_inline_styles_.Get(text)) {
     base::RefPtr<const CSSStyleDeclaration> declaration = std::move(*found);
@@ -268,7 +277,8 @@ CSSParser::CSSParser(base::RefPtr<base::TaskRunner> runner, LoadResource load_re
     : runner_(std::move(runner)),
       loader_(std::make_shared<Loader>(std::move(load_resource))),
       new_inline_styles_(kNewInlineStyles),
-      known_inline_styles_(kKnownInlineStyles) {}
+      known_inline_styles_(kKnownInlineStyles),
+      long_inline_styles_(kLongInlineStyles) {}
 
 CSSParser::~CSSParser() {
   loader_->is_abandoned = true;
@@ -314,6 +324,7 @@ std::future<CSSParser::StyleSheets> CSSParser::ParseStyleSheetFromBinaryAsync(
 void CSSParser::ClearInlineStyles() {
   new_inline_styles_.Clear();
   known_inline_styles_.Clear();
+  long_inline_styles_.Clear();
 }
 
 void CSSParser::ClearStyleSheetCache() {

@@ -86,6 +86,7 @@ class CSSParser {
   // change all the time, as during a drag, push out each other only.
   InlineStyles new_inline_styles_;
   InlineStyles known_inline_styles_;
+  InlineStyles long_inline_styles_;  // They would take too much room in the others.
 };
 
 }  // namespace tarnwell::css

@@ -74,6 +74,9 @@ class V8ScriptCall final : public binding::ScriptCall {
     return base::MakeRefCounted<JSCompanion>(data_, data_.ObjectOf(owner).As<v8::Object>(),
                                              info[index]);
   }
+  binding::ScriptFunctionPtr KeepReceiver() override {
+    return base::MakeRefCounted<JSCompanion>(data_, v8::Local<v8::Object>(), info.This());
+  }
   void Read(int index, BindingBase*& value) override { value = data_.NativeOf(info[index]); }
 
   void Return(const binding::PlainJSValue& value) override {
@@ -167,6 +170,10 @@ v8::Local<v8::FunctionTemplate> MakeClassTemplate(v8::Isolate* isolate,
                                                   const ScriptClass& script_class) {
   const auto result = FunctionOf(isolate, Construct, script_class);
   result->SetClassName(Name(isolate, script_class.name));
+  // As in a browser: by this, frameworks tell nodes from data, which they wrap in proxies.
+  result->PrototypeTemplate()->Set(v8::Symbol::GetToStringTag(isolate),
+                                   Name(isolate, script_class.name),
+                                   static_cast<v8::PropertyAttribute>(v8::ReadOnly | v8::DontEnum));
   for (const auto& members : script_class.members) {
     for (const ScriptMember& member : members) {
       const auto function = FunctionOf(isolate, CallMember, member);

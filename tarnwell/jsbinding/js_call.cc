@@ -56,7 +56,7 @@ void RunJS(IsolateData& data, const std::string& source, const std::string& name
   if (!data.runs_scripts()) return;
   const ScriptScope scope(data);
   std::ignore = Enter(data, [&](v8::Local<v8::Context> context) -> v8::MaybeLocal<v8::Value> {
-    v8::ScriptOrigin origin(data.isolate(), FromUtf8(data.isolate(), name));
+    v8::ScriptOrigin origin = OriginNamed(data.isolate(), FromUtf8(data.isolate(), name));
     v8::Local<v8::Script> script;
     {
       const v8::TryCatch silent(data.isolate());

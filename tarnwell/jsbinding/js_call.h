@@ -12,6 +12,16 @@
 
 namespace tarnwell::qp {
 
+// What a script is called in reports.
+inline v8::ScriptOrigin OriginNamed([[maybe_unused]] v8::Isolate* isolate,
+                                    v8::Local<v8::String> name) {
+#if V8_MAJOR_VERSION < 12
+  return v8::ScriptOrigin(isolate, name);
+#else
+  return v8::ScriptOrigin(name);
+#endif
+}
+
 // The only door into scripts from outside of them, within a ScriptScope. Empty if there is
 // nothing to call, if it has thrown, which is reported, or after the end.
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,

@@ -54,8 +54,15 @@ JSEngine::~JSEngine() {
     const ScriptScope scope(*data_);
     data_->End();
   }
+#if V8_MAJOR_VERSION < 13
   g_platform.load()->UnregisterIsolate(isolate_);
   isolate_->Dispose();
+#else
+  // An isolate asks for its task runner until its end.
+  isolate_->Deinitialize();
+  g_platform.load()->UnregisterIsolate(isolate_);
+  v8::Isolate::Free(isolate_);
+#endif
   while (uv_run(&loop_, UV_RUN_DEFAULT) != 0) {
   }
   uv_loop_close(&loop_);

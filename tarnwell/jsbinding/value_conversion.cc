@@ -15,8 +15,9 @@ namespace {
 
 using binding::PlainJSValue;
 
-// Scripts may give lists that contain themselves, or claim to have four billion elements.
-constexpr int kMaxDepth = 64;
+// Scripts may give objects that lead to all others of a program, or lists that claim to have four
+// billion elements. Nobody looks deeper than three levels.
+constexpr int kMaxDepth = 8;
 constexpr int kMaxValues = 1'000'000;
 
 class Reader {
@@ -40,7 +41,11 @@ class Reader {
     if (BindingBase* native = data_.NativeOf(value)) return native;
     if (value->IsArrayBuffer() || value->IsArrayBufferView()) return GetBytes(value);
     const auto object = value.As<v8::Object>();
-    return IsList(value) ? ReadList(object, depth) : ReadObject(object, depth);
+    if (std::ranges::find(around_, object) != around_.end()) return {};
+    around_.push_back(object);
+    PlainJSValue result = IsList(value) ? ReadList(object, depth) : ReadObject(object, depth);
+    around_.pop_back();
+    return result;
   }
 
  private:
@@ -97,6 +102,7 @@ class Reader {
   v8::Isolate* const isolate_;
   const v8::Local<v8::Context> context_;
   int values_left_ = kMaxValues;
+  std::vector<v8::Local<v8::Object>> around_;  // The objects that are being read.
 };
 
 struct Writer {

@@ -32,6 +32,7 @@ void AnimationImageScheduler::OnFrame() {
   const auto image = image_.lock();
   if (!image || is_waiting_ || HasEnded(*image)) return;
   is_waiting_ = true;
+  if (std::exchange(has_paused_, false)) due_ = TimePoint::Now();
   const TimeDelta delay = due_ + DurationOf(*image) - TimePoint::Now();
   ui_runner_->PostDelayedTask(
       [weak = weak_from_this(), round = round_] {
@@ -44,6 +45,12 @@ void AnimationImageScheduler::OnFrame() {
 void AnimationImageScheduler::Pause() {
   ++round_;
   is_waiting_ = false;
+  has_paused_ = true;
+  // Who shows it next sees all of its rounds. The next frame is the first one.
+  const auto image = image_.lock();
+  if (!image || frames_ < 2 || image->HasFailed() || !HasEnded(*image)) return;
+  frames_ = 0;
+  LoadNextFrame();
 }
 
 bool AnimationImageScheduler::HasEnded(const engine::TarnwellImage& image) const {

@@ -25,7 +25,7 @@ class AnimationImageScheduler : public std::enable_shared_from_this<AnimationIma
               std::function<void(uint32_t frames)> callback);
   // Is called with each paint.
   void OnFrame();
-  // Nobody shows it any more. The next paint goes on.
+  // Nobody shows it any more. The next paint goes on, or begins anew if it has ended.
   void Pause();
 
  private:
@@ -40,6 +40,7 @@ class AnimationImageScheduler : public std::enable_shared_from_this<AnimationIma
   uint32_t frames_ = 0;
   uint32_t round_ = 0;
   bool is_waiting_ = false;  // for the next frame
+  bool has_paused_ = false;
 };
 
 }  // namespace tarnwell

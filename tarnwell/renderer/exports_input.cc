@@ -1,3 +1,4 @@
+#include <set>
 #include <string>
 #include <utility>
 
@@ -37,7 +38,12 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
   if (!window) return;
   const bool is_animating = WithRuntime(
       runtime, [&](Runtime& runtime) { return runtime.router().IsAnimating(window->id()); });
-  if (is_animating) return;
+  // Nor do they hear how a touch goes on that began meanwhile.
+  const int64_t finger = event.changed_touches.empty() ? 0 : event.changed_touches[0].identifier;
+  std::set<int64_t>& unheard = window->unheard_fingers;
+  if (event.type == "touchstart") unheard.erase(finger);
+  if (event.type == "touchstart" && is_animating) unheard.insert(finger);
+  if (is_animating || unheard.contains(finger)) return;
   OwnedTouchEvent owned{
       .touches = {event.touches.begin(), event.touches.end()},
       .changed_touches = {event.changed_touches.begin(), event.changed_touches.end()},
@@ -46,13 +52,29 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
       .bubbles = event.bubbles,
       .cancelable = event.cancelable,
       .composed = event.composed};
-  TellScripts(runtime, [target = event.target->view_tag(), owned = std::move(owned)](
-                           ScriptEvents& events) { events.OnTouch(target, owned); });
+  const uint32_t target = event.target->view_tag();
+  const auto renew = [&](OwnedTouchEvent& last) {
+    const bool same = owned.type == "touchmove" && last.type == owned.type &&
+                      last.target == target &&
+                      last.changed_touches[0].identifier == owned.changed_touches[0].identifier;
+    if (same) last = std::move(owned);
+    return same;
+  };
+  owned.target = target;
+  if (window->last_touch && window->last_touch->Renew(renew)) return;
+  if (event.type != "touchmove") window->last_mouse = nullptr;  // What comes next is heard later.
+  window->last_touch = std::make_shared<base::OnItsWay<OwnedTouchEvent>>(std::move(owned));
+  TellScripts(runtime, [touch = window->last_touch](ScriptEvents& events) {
+    const OwnedTouchEvent event = touch->Take();
+    events.OnTouch(event.target, event);
+  });
 }
 
 void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event) {
-  if (!event.target) return;
-  OwnedMouseEvent owned{.type = std::string(event.type),
+  const auto window = event.target ? event.target->surroundings().window.window.lock() : nullptr;
+  if (!window) return;
+  OwnedMouseEvent owned{.target = event.target->view_tag(),
+                        .type = std::string(event.type),
                         .client_x = event.client_x,
                         .client_y = event.client_y,
                         .screen_x = event.screen_x,
@@ -63,8 +85,17 @@ void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event) {
                         .bubbles = event.bubbles,
                         .cancelable = event.cancelable,
                         .composed = event.composed};
-  TellScripts(runtime, [target = event.target->view_tag(), owned = std::move(owned)](
-                           ScriptEvents& events) { events.OnMouse(target, owned); });
+  const auto renew = [&](OwnedMouseEvent& last) {
+    const bool same = last.target == owned.target && last.type == owned.type;
+    if (same) last = std::move(owned);
+    return same;
+  };
+  if (window->last_mouse && window->last_mouse->Renew(renew)) return;
+  window->last_mouse = std::make_shared<base::OnItsWay<OwnedMouseEvent>>(std::move(owned));
+  TellScripts(runtime, [mouse = window->last_mouse](ScriptEvents& events) {
+    const OwnedMouseEvent event = mouse->Take();
+    events.OnMouse(event.target, event);
+  });
 }
 
 // --- To the worklets. Nobody to ask is something else than a question without a handler. ---

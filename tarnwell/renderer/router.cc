@@ -60,6 +60,17 @@ void Router::AddEvent(RouteEvent event) {
 
 void Router::Pop(RouteEvent event, int32_t delta, bool animated) {
   const WindowRef window = FindWindow(event.window_id);
+  std::vector<RouteEvent> dropped;  // Go when the lock has gone.
+  {
+    // Who goes back from a page that hasn't come yet doesn't want it any more.
+    std::lock_guard lock(mutex_);
+    std::deque<RouteEvent>& waiting = routes_[event.window_id].wait_events;
+    for (; delta > 0 && !waiting.empty() && waiting.back().type == RouteType::kNavigateTo;
+         --delta) {
+      dropped.push_back(std::move(waiting.back()));
+      waiting.pop_back();
+    }
+  }
   const uint32_t callback_id = AwaitReport(std::move(event), window.data != nullptr);
   window.RunInIsolate([=](Window& window) {
     window.data()->slots.Call<Slot::kPopPages>(delta, animated, callback_id);
@@ -187,6 +198,7 @@ void Router::OnRouteDone(uint32_t callback_id) {
   std::vector<RouteEvent> taken;  // The last one may be that of the report.
   {
     std::lock_guard lock(mutex_);
+    if (closed_routes_.erase(callback_id) > 0) return;
     const auto window = std::ranges::find_if(routes_, [&](const auto& entry) {
       return std::ranges::any_of(entry.second.done_events, is_reported);
     });
@@ -244,6 +256,10 @@ void Router::ForgetWindow(int32_t window_id) {
   decltype(routes_)::node_type dropped;  // Goes when the lock has gone.
   std::lock_guard lock(mutex_);
   dropped = routes_.extract(window_id);
+  if (!dropped) return;
+  for (const RouteEvent& event : dropped.mapped().done_events) {
+    closed_routes_.insert(event.callback_id);
+  }
 }
 
 // --- The routes of a window ---

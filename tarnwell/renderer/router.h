@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <unordered_map>
 #include <vector>
 
@@ -101,6 +102,7 @@ class Router {
 
   mutable std::mutex mutex_;
   std::unordered_map<int32_t, Routes> routes_;  // By the window's id.
+  std::set<uint32_t> closed_routes_;  // with their windows, before the framework told their end
   std::unordered_map<int32_t, int32_t> page_windows_;
   uint32_t last_number_ = 0;
 };

@@ -5,12 +5,14 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "tarnwell/base/closure.h"
+#include "tarnwell/base/on_its_way.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/renderer/animator.h"
@@ -23,6 +25,8 @@ namespace tarnwell {
 class FlutterEngine;
 class KeyboardAnimationController;
 class Runtime;
+struct OwnedMouseEvent;
+struct OwnedTouchEvent;
 class WorkletEvents;
 class WidgetManager;
 class WorkletAnimationController;
@@ -73,6 +77,10 @@ class Window : public std::enable_shared_from_this<Window> {
   void Shutdown();
 
   std::unordered_map<uint32_t, base::RefPtr<WidgetManager>> operation_widgets;  // By view tag.
+  // To the scripts.
+  std::shared_ptr<base::OnItsWay<OwnedTouchEvent>> last_touch;
+  std::shared_ptr<base::OnItsWay<OwnedMouseEvent>> last_mouse;
+  std::set<int64_t> unheard_fingers;  // They went down while pages were moving.
 
  private:
   void Attach(const RouteEvent& event, const PushedPage& page);

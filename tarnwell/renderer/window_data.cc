@@ -73,6 +73,12 @@ void WindowData::WhenShown(base::Closure task) {
   RunIfShown();
 }
 
+void WindowData::Close() {
+  std::vector<base::Closure> tasks;  // Go when the lock has gone.
+  std::lock_guard lock(mutex_);
+  std::swap(tasks, when_shown_);
+}
+
 void WindowData::RunIfShown() {
   std::vector<base::Closure> tasks;
   {

@@ -37,6 +37,7 @@ class WindowData : public std::enable_shared_from_this<WindowData> {
 
   // Once the window is ready and has a size: at once and here, or on the UI thread.
   void WhenShown(base::Closure task);
+  void Close();  // What still waits for it never runs.
 
   // --- For the runtime and the exports ---
 

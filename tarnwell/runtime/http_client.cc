@@ -12,6 +12,7 @@ namespace tarnwell {
 namespace {
 
 constexpr size_t kPlaces = 9;
+constexpr std::chrono::seconds kPatience{4};
 
 std::shared_ptr<const BufferWrap> Copy(ByteSpan bytes) {
   const auto copy = std::make_shared<const std::vector<uint8_t>>(bytes.begin(), bytes.end());
@@ -48,6 +49,11 @@ void HttpClient::StartWaiting() {
     running_.insert(waiting_.extract(waiting_.begin()));
     lock.unlock();
     Start(request);
+    ui_runner_->PostDelayedTask(
+        [weak = weak_from_this(), id = request->id] {
+          if (const auto client = weak.lock()) client->GiveUpPlace(id);
+        },
+        kPatience);
     lock.lock();
   }
   is_starting_ = false;
@@ -62,6 +68,7 @@ void HttpClient::InvokeCallback(uint32_t id, std::shared_ptr<const BufferWrap> b
       return;
     }
     request = running_.extract(id);
+    if (!request) request = late_.extract(id);
   }
   if (!request) return;
   request.mapped()->done(std::move(body));
@@ -74,9 +81,18 @@ void HttpClient::CancelRequest(uint32_t id) {
     std::lock_guard lock(mutex_);
     waiting = waiting_.extract(id);
     running = running_.extract(id);
+    if (!running) running = late_.extract(id);
   }
   if (!running) return;
   Cancel(running.mapped());
+  StartWaiting();
+}
+
+void HttpClient::GiveUpPlace(uint32_t id) {
+  {
+    std::lock_guard lock(mutex_);
+    late_.insert(running_.extract(id));
+  }
   StartWaiting();
 }
 
@@ -87,6 +103,7 @@ void HttpClient::CancelAllRequests() {
     exiting_ = true;
     std::swap(waiting, waiting_);
     std::swap(running, running_);
+    running.merge(late_);
   }
   for (const auto& [id, request] : running) Cancel(request);
 }
@@ -94,7 +111,9 @@ void HttpClient::CancelAllRequests() {
 std::vector<HttpClient::ContextPtr> HttpClient::running() const {
   std::vector<ContextPtr> requests;
   std::lock_guard lock(mutex_);
-  for (const auto& [id, request] : running_) requests.push_back(request);
+  for (const auto* map : {&running_, &late_}) {
+    for (const auto& [id, request] : *map) requests.push_back(request);
+  }
   return requests;
 }
 

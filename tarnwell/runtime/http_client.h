@@ -31,12 +31,15 @@ struct HttpClientConfig {
       send{};
 };
 
-// The requests of one runtime: nine are under way at a time, the others wait in their order. All
+// The requests of one runtime: nine are under way at a time, the others wait in their order. One
+// that takes long lets them pass, for hosts may forget it; its body still counts when it comes. All
 // that comes back is a body; an empty one if something went wrong. Any thread.
 class HttpClient : public std::enable_shared_from_this<HttpClient> {
  public:
   using Done = HttpClientConfig::Done;
 
+  explicit HttpClient(base::RefPtr<base::TaskRunner> ui_runner)
+      : ui_runner_(std::move(ui_runner)) {}
   virtual ~HttpClient() = default;
 
   // Answers the request's number, or nothing when the runtime is ending. `done` is called once, on
@@ -68,19 +71,23 @@ class HttpClient : public std::enable_shared_from_this<HttpClient> {
   void InvokeCallback(uint32_t id, std::shared_ptr<const BufferWrap> body);
   std::vector<ContextPtr> running() const;
 
+  const base::RefPtr<base::TaskRunner> ui_runner_;
+
  private:
+  void GiveUpPlace(uint32_t id);
   void StartWaiting();
 
   mutable std::mutex mutex_;
-  std::map<uint32_t, ContextPtr> waiting_, running_;
+  std::map<uint32_t, ContextPtr> waiting_, running_, late_;
   bool is_starting_ = false, exiting_ = false;
 };
 
 // Through the host.
 class HttpClientImpl final : public HttpClient {
  public:
-  explicit HttpClientImpl(std::shared_ptr<const HttpClientConfig> config)
-      : config_(std::move(config)) {}
+  HttpClientImpl(base::RefPtr<base::TaskRunner> ui_runner,
+                 std::shared_ptr<const HttpClientConfig> config)
+      : HttpClient(std::move(ui_runner)), config_(std::move(config)) {}
   int GetType() const override { return 1; }
 
  private:
@@ -92,8 +99,7 @@ class HttpClientImpl final : public HttpClient {
 // Through the framework of the window that asks.
 class HttpClientDartImpl final : public HttpClient {
  public:
-  explicit HttpClientDartImpl(base::RefPtr<base::TaskRunner> ui_runner)
-      : ui_runner_(std::move(ui_runner)) {}
+  using HttpClient::HttpClient;
   int GetType() const override { return 2; }
   void ForgetClosedWindows() override;
 
@@ -101,8 +107,6 @@ class HttpClientDartImpl final : public HttpClient {
   void Start(const ContextPtr& request) override;
   void Cancel(const ContextPtr& request) override;
   static void ResponseFromDartHandler(RuntimeHandle* runtime, uint32_t id, ByteSpan body);
-
-  const base::RefPtr<base::TaskRunner> ui_runner_;
 };
 
 }  // namespace tarnwell

@@ -57,7 +57,8 @@ WindowRef ImageSource::window() const {
 void ImageSource::LeavePlace(std::list<WindowRef>::iterator place) {
   places_.erase(place);
   if (!places_.empty()) {
-    if (request_ && !std::ranges::count(places_, request_->window, &WindowRef::data)) {
+    if (!requests_.empty() &&
+        !std::ranges::count(places_, requests_.back().window, &WindowRef::data)) {
       StopFetch();
       Fetch();
     }
@@ -256,38 +257,41 @@ void ImageSource::StartFetch() {
 }
 
 void ImageSource::SendRequest(int attempt) {
-  const uint32_t round = ++round_;
+  const uint32_t round = round_;
   const WindowRef window = this->window();
-  const auto request = loader_.FetchImageRawData(runtime_, window, url_,
-                                                 [weak = weak_from_this(), round](auto bytes) {
-                                                   const auto self = weak.lock();
-                                                   if (self && self->round_ == round)
-                                                     self->OnBytes(std::move(bytes));
-                                                 });
+  const auto request = loader_.FetchImageRawData(
+      runtime_, window, url_, [weak = weak_from_this(), round, attempt](auto bytes) {
+        const auto self = weak.lock();
+        if (self && self->round_ == round) self->OnBytes(attempt, std::move(bytes));
+      });
   const auto runtime = runtime_.Lock();
   if (!request || round_ != round || !runtime) return;
-  request_ = {*request, window.data};
+  requests_.push_back({attempt, *request, window.data});
   const auto try_again = [weak = weak_from_this(), round, attempt] {
     const auto self = weak.lock();
     if (!self || self->round_ != round) return;
-    if (attempt == kAttempts) return self->StopFetch();
-    self->loader_.CancelFetchImageData(self->runtime_, std::exchange(self->request_, {})->id);
-    self->SendRequest(attempt + 1);
+    if (attempt < kAttempts) return self->SendRequest(attempt + 1);
+    self->fetching_ = Fetching::kNo;
+    if (std::exchange(self->has_room_, false)) self->loader_.LeaveRoom();
   };
   runtime->task_runners().ui->PostDelayedTask(try_again, kPatience);
 }
 
 void ImageSource::StopFetch() {
   ++round_;
-  if (request_) loader_.CancelFetchImageData(runtime_, std::exchange(request_, {})->id);
+  for (const Request& request : std::exchange(requests_, {})) {
+    loader_.CancelFetchImageData(runtime_, request.id);
+  }
   fetching_ = Fetching::kNo;
   if (std::exchange(has_room_, false)) loader_.LeaveRoom();
 }
 
-void ImageSource::OnBytes(std::shared_ptr<const BufferWrap> bytes) {
-  request_.reset();
+void ImageSource::OnBytes(int attempt, std::shared_ptr<const BufferWrap> bytes) {
+  const bool is_empty = !bytes || bytes->bytes().empty();
+  std::erase_if(requests_, [&](const Request& request) { return request.attempt == attempt; });
+  if (is_empty && !requests_.empty()) return;  // another may have more luck
   StopFetch();
-  if (!bytes || bytes->bytes().empty()) return OnFailure();
+  if (is_empty) return OnFailure();
   bytes_ = std::move(bytes);
   Open();
 }

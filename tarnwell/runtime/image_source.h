@@ -66,7 +66,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   void Fetch();
   void SendRequest(int attempt);
   void StopFetch();
-  void OnBytes(std::shared_ptr<const BufferWrap> bytes);
+  void OnBytes(int attempt, std::shared_ptr<const BufferWrap> bytes);
   void Open();
   void Draw(ImagePtr image, PixelSize wanted);
   void OnPicture(const ImagePtr& image);
@@ -89,10 +89,11 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   bool has_room_ = false;  // one of the loader's places for requests
   uint32_t round_ = 0;     // of requests; what belongs to an earlier one is dropped
   struct Request {
+    int attempt;
     uint32_t id;
     std::shared_ptr<WindowData> window;  // it goes with this one
   };
-  std::optional<Request> request_;
+  std::vector<Request> requests_;  // the first that brings bytes counts, however late
   std::shared_ptr<const BufferWrap> bytes_;
 
   PixelSize own_size_;

@@ -338,7 +338,7 @@ std::shared_ptr<HttpClient> Runtime::GetHttpClient() {
   std::lock_guard lock(mutex_);
   if (!http_client_) {
     if (http_config_ && http_config_->enable) {
-      http_client_ = std::make_shared<HttpClientImpl>(http_config_);
+      http_client_ = std::make_shared<HttpClientImpl>(task_runners_.ui, http_config_);
       TARNWELL_LOG(kInfo) << "enable cronet http client";
     } else {
       http_client_ = std::make_shared<HttpClientDartImpl>(task_runners_.ui);

@@ -12,12 +12,14 @@ namespace tarnwell {
 
 // The events of exports.h, with texts and lists of their own, on their way to the scripts.
 struct OwnedTouchEvent {
+  uint32_t target = 0;  // a view tag
   std::vector<TouchPoint> touches{}, changed_touches{};
   std::string type{};
   int64_t time_stamp = 0;
   bool bubbles = false, cancelable = false, composed = false;
 };
 struct OwnedMouseEvent {
+  uint32_t target = 0;  // a view tag
   std::string type{};
   double client_x = 0, client_y = 0, screen_x = 0, screen_y = 0, page_x = 0, page_y = 0;
   int64_t time_stamp = 0;

@@ -77,6 +77,9 @@ base::RefPtr<Node> CreateTextNode(ContextBinding& self, const std::string& text)
 // --- Showing it ---
 
 void Attach(ContextBinding& self, ScriptCall& call) {
+  if (call.count() <= 2 && !call.Argument<ShadowNode*>(0)) {
+    throw ScriptError{"context.attach expects first parameter to be a valid Node"};
+  }
   self.root = call.Argument<ScriptFunctionPtr>(0);
   if (call.count() > 2) return;
   if (call.count() == 2) self.host = call.Argument<ScriptFunctionPtr>(1);
@@ -86,13 +89,23 @@ void Attach(ContextBinding& self, ScriptCall& call) {
   if (has_new_roots) self.ShowNewRoots();
 }
 
-// Calls the script once, on its thread, whoever tells it how often.
-base::Closure CallOnce(ScriptFunctionPtr callback, base::RefPtr<base::TaskRunner> js_runner) {
-  if (!callback) return [] {};
-  return [callback = std::move(callback), js_runner = std::move(js_runner),
-          called = std::make_shared<std::atomic<bool>>()] {
-    if (called->exchange(true)) return;
-    base::TaskRunner::RunNowOrPostTask(js_runner, [callback] { callback->Call({}); });
+// Calls the script once, on its thread, whoever tells it how often. Until then the page is kept: a
+// script that waits for the call may have nothing else that leads to it.
+base::Closure CallOnce(ScriptFunctionPtr callback, ScriptFunctionPtr page,
+                       base::RefPtr<base::TaskRunner> js_runner) {
+  struct Call {
+    std::atomic<bool> is_made{false};
+    ScriptFunctionPtr callback, page;
+  };
+  const auto call = std::make_shared<Call>();
+  call->callback = std::move(callback);
+  call->page = std::move(page);
+  return [call, js_runner = std::move(js_runner)] {
+    if (call->is_made.exchange(true)) return;
+    base::TaskRunner::RunNowOrPostTask(
+        js_runner, [callback = std::move(call->callback), page = std::move(call->page)] {
+          if (callback) callback->Call({});
+        });
   };
 }
 
@@ -103,7 +116,7 @@ void StartRender(ContextBinding& self, ScriptCall& call) {
     throw ScriptError{"window_id: " + std::to_string(self.window_id()) + " not found"};
   }
   self.StartRender(CallOnce(call.count() == 1 ? call.Argument<ScriptFunctionPtr>(0) : nullptr,
-                            runtime->task_runners().js));
+                            call.KeepReceiver(), runtime->task_runners().js));
 }
 
 void RecalcStyle(ContextBinding& self) {

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "tarnwell/css/css_parser.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/shadow_tree.h"
 #include "tarnwell/style/style_engine.h"
@@ -23,6 +24,13 @@ void ForEachInSubtree(ShadowNode& root, Visit&& visit) {
     visit(node);
     return true;
   });
+}
+
+// Also without a page, for the node may come into another one.
+base::RefPtr<const CSSStyleDeclaration> ParseInlineStyle(ShadowTree* tree,
+                                                         const base::String& text) {
+  return tree ? tree->style_engine().ParseInlineStyle(text)
+              : css::CSSParser::ParseInlineStyleWithoutCache(text);
 }
 
 }  // namespace
@@ -126,9 +134,7 @@ void ShadowNode::SetStyleScope(uint32_t scope) {
 // --- Style ---
 
 void ShadowNode::SetInlineStyle(const base::String& text) {
-  if (ShadowTree* tree = context_->tree) {
-    SetInlineStyle(tree->style_engine().ParseInlineStyle(text));
-  }
+  SetInlineStyle(ParseInlineStyle(context_->tree, text));
 }
 
 void ShadowNode::SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> declaration) {
@@ -139,9 +145,7 @@ void ShadowNode::SetInlineStyle(base::RefPtr<const CSSStyleDeclaration> declarat
 }
 
 void ShadowNode::UpdateInlineStyle(const base::String& text) {
-  ShadowTree* tree = context_->tree;
-  if (!tree) return;
-  const auto declaration = tree->style_engine().ParseInlineStyle(text);
+  const auto declaration = ParseInlineStyle(context_->tree, text);
   if (script_writes_) {
     for (const CSSPropertyValue& value : declaration->values()) {
       (*script_writes_)[value.name.id] = base::TimePoint::Now();

@@ -83,6 +83,10 @@ bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
   }
   page_root_ = std::move(page_root);
   outer_root_ = std::move(outer_root);
+  if (outer_root_ && !outer_root_->parent_node()) {  // Another page may have made it, or show it.
+    outer_root_->DisconnectFromShadowTree();
+    outer_root_->AdoptContext(context_);
+  }
 
   root_container_ = base::MakeRefCounted<ContainerShadowNode>(*this);
   if (pointer_events_none) {
@@ -134,6 +138,7 @@ void ShadowTree::StartRender(const std::function<void()>& on_started) {
 
 void ShadowTree::AddTopNode(ShadowNode& node) {
   further_top_nodes_.emplace_back(&node);
+  node.AdoptContext(context_);  // Another page may have made it.
   node.ConnectToShadowTree();
   node.MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
 }

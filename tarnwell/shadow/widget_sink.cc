@@ -153,7 +153,8 @@ void WidgetSink::StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
     fixed_nodes_changed_ = true;
   }
   base::RefPtr<const StyleShadowNode> moving;
-  if ((old_style && old_style->IsInMotion()) || new_style.IsInMotion()) {
+  node.style_data.has_moved |= new_style.IsInMotion();
+  if (node.style_data.has_moved) {
     moving =
         StyleShadowNodeOf(node, node.style_data.was_away ? nullptr : old_style, new_style, changed);
   }
@@ -192,8 +193,7 @@ void WidgetSink::Connected(ShadowNode& node) {
 }
 
 void WidgetSink::Disconnecting(ShadowNode& node) {
-  const ComputedStyle* style = node.style_data.computed.get();
-  if (style && style->IsInMotion()) batch().at_rest.push_back(node.view_tag());
+  if (node.style_data.has_moved) batch().at_rest.push_back(node.view_tag());
   if (!node.HasFlag(ShadowNodeFlags::kPositionFixed)) return;
   // It leaves with its parent.
   node.ClearFlag(ShadowNodeFlags::kPositionFixed);

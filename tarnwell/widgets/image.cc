@@ -31,7 +31,10 @@ Image::Image(WidgetManager& chain, const ImageProps& props, const Reports& repor
 
 Dart_Handle Image::Mount() {
   // Scripts may have set it since the widget was made.
-  if (std::exchange(painter_.config.url, props.src) != props.src) is_reported_ = false;
+  if (std::exchange(painter_.config.url, props.src) != props.src) {
+    is_reported_ = false;
+    last_natural_size_ = {};
+  }
   return slots().Call<Slot::kMountImageRenderObject>(
       this, ImageHandlers{
                 .paint = [](Peer peer, Object canvas,
@@ -59,7 +62,10 @@ void Image::SetSrc() {
     painter_.config.url.clear();  // Another chance.
     painter_.OnConfigChanged();
   }
-  if (std::exchange(painter_.config.url, props.src) != props.src) is_shown_ = false;
+  if (std::exchange(painter_.config.url, props.src) != props.src) {
+    is_shown_ = false;
+    last_natural_size_ = {};
+  }
   painter_.OnConfigChanged();
   fade_in_ = nullptr;
   opacity_ = 1;
@@ -78,6 +84,7 @@ void Image::OnPainterChanged() {
 void Image::Report() {
   using State = paint::BaseImagePainter::State;
   if (const ImagePtr& image = painter_.image()) {
+    last_natural_size_ = natural_size();
     const int64_t bytes = image->GetTextureSize();
     if (std::exchange(texture_size_, bytes) != bytes) reports_.texture_size(*this, bytes);
   }
@@ -100,7 +107,7 @@ bool Image::IsMeasured() const {
 Size Image::natural_size() const {
   const ImagePtr& image = painter_.image();
   return image ? Size{static_cast<float>(image->GetWidth()), static_cast<float>(image->GetHeight())}
-               : Size();
+               : last_natural_size_;
 }
 
 // One side follows from the other by the picture's shape. Before it is there, what isn't given is
@@ -143,9 +150,25 @@ engine::Rect Image::ContentBox(Size size) const {
   return {insets.left, insets.top, size.width - insets.right, size.height - insets.bottom};
 }
 
-void Image::OnLayout(Size size) {
-  AskForPixels(paint::ComputeFit(props.fit, natural_size(), ContentBox(size)));
+// With room beside it the picture is whole pixels long, and begins with one: its edges and thin
+// lines would be soft otherwise.
+engine::Rect Image::PlaceIn(const engine::Rect& content) const {
+  engine::Rect place = paint::ComputeFit(props.fit, natural_size(), content);
+  if (props.fit != BoxFit::kAspectFit || place.IsEmpty()) return place;
+  const double ratio = surroundings().window.data->metrics().device_pixel_ratio;
+  const auto put = [&](float& start, float& end, float edge) {
+    if (start <= edge) return;
+    const double length = std::max(std::round((end - start) * ratio), 1.0);
+    const double first = std::round((start - edge) * ratio);
+    start = static_cast<float>(edge + first / ratio);
+    end = static_cast<float>(edge + (first + length) / ratio);
+  };
+  put(place.left, place.right, content.left);
+  put(place.top, place.bottom, content.top);
+  return place;
 }
+
+void Image::OnLayout(Size size) { AskForPixels(PlaceIn(ContentBox(size))); }
 
 void Image::AskForPixels(const engine::Rect& place) {
   const double ratio = surroundings().window.data->metrics().device_pixel_ratio;
@@ -201,7 +224,7 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
                              static_cast<float>(box.width), static_cast<float>(box.height));
   const engine::Rect content =
       ContentBox({whole.Width(), whole.Height()}).Shift({whole.left, whole.top});
-  const engine::Rect place = paint::ComputeFit(props.fit, natural_size(), content);
+  const engine::Rect place = PlaceIn(content);
   AskForPixels(place);
   const ImagePtr& image = painter_.image();
   if (!builder || !image || !image->IsValid()) return;

@@ -61,6 +61,7 @@ class Image final : public Widget, public LayoutMeasurable {
   void OnPaint(Object canvas, const NativeRect& box);
   void OnPainterChanged();
   void Report();
+  engine::Rect PlaceIn(const engine::Rect& content) const;
   void AskForPixels(const engine::Rect& place);
   void StartFadingIn();
   void MarkNeedPaint() const;
@@ -74,6 +75,7 @@ class Image final : public Widget, public LayoutMeasurable {
   std::unique_ptr<WidgetAnimation> fade_in_;
   float opacity_ = 1;
   int render_objects_ = 0;
+  Size last_natural_size_;  // Known on while the image has no place on the page.
   bool is_reported_ = false;
   bool is_shown_ = false;     // A picture of this source has been painted.
   int64_t texture_size_ = 0;  // As last told.

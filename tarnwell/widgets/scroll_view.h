@@ -1,9 +1,11 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 
+#include "tarnwell/base/on_its_way.h"
 #include "tarnwell/widgets/gesture_detector.h"
 #include "tarnwell/widgets/lazy_container.h"
 #include "tarnwell/widgets/widget_manager.h"
@@ -61,8 +63,9 @@ class ScrollView final : public LazyMountableContainerWidget {
   WorkletEvents* worklets() const;
 
   Props props;
-  base::RefPtr<WidgetManager> refresher_header;  // Stands in no parent; null: none.
-  HandedGestures gestures;                       // Of its own scrolling.
+  base::RefPtr<WidgetManager> refresher_header;               // Stands in no parent; null: none.
+  HandedGestures gestures;                                    // Of its own scrolling.
+  std::shared_ptr<base::OnItsWay<ScrollReport>> last_report;  // To the scripts.
 
  private:
   void ForceUpdateLazyMountContainer() override;

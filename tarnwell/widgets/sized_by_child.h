@@ -15,6 +15,7 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
  public:
   Size MeasureContent(Size /*min*/, Size given, MeasureMode width_mode, MeasureMode height_mode,
                       Size room) override {
+    if (!chain()) return {};  // The page goes on being shown for a while.
     Size size;
     if (const YogaNode* child = ChildNode()) {
       size = SizeWithMargins(*child, given.width);

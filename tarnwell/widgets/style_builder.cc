@@ -224,6 +224,11 @@ base::RefPtr<const ComputedStyle> WithWritten(const WidgetManager& chain,
   return shown;
 }
 
+// What words have from the element around them, though elements don't inherit it.
+constexpr PropertySet kOfWords =
+    kInheritedProperties | PropertySet{kTextDecorationColor, kTextDecorationLine,
+                                       kTextDecorationStyle, kTextDecorationThickness};
+
 // The document knows nothing of what moves in the element around the words. What differs from
 // `style` is marked as changed.
 base::RefPtr<const ComputedStyle> LikeElement(const WidgetManager& words,
@@ -231,8 +236,7 @@ base::RefPtr<const ComputedStyle> LikeElement(const WidgetManager& words,
   const Widget* parent = words.head() ? words.head()->parent() : nullptr;
   const ComputedStyle* element =
       parent && parent->chain() ? parent->chain()->shown_style() : nullptr;
-  const PropertySet differences =
-      element ? element->Differences(style) & kInheritedProperties : PropertySet();
+  const PropertySet differences = element ? element->Differences(style) & kOfWords : PropertySet();
   if (differences.IsEmpty()) return base::RefPtr(&style);
   const base::RefPtr<ComputedStyle> shown = style.Clone();
   differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(*element, id); });
@@ -273,9 +277,16 @@ void StyleBuilder::Apply(WidgetManager& chain, const ComputedStyle& new_style,
   chain.InsertConnection();
   if (needs_layout && chain.layout_node()) chain.layout_node()->NotifyNeedsLayout();
 
-  if (!changed.HasAny(kInheritedProperties) || !chain.tail()) return;
+  constexpr PropertySet kCut = {kOverflow, kTextOverflow};
+  if (!changed.HasAny(kOfWords | kCut) || !chain.tail()) return;
   for (Widget* child = chain.tail()->first_child(); child; child = child->next_sibling()) {
-    if (child->chain() && child->chain()->is_words()) FollowElement(*child->chain());
+    WidgetManager* const words = child->chain();
+    if (!words || !words->is_words()) continue;
+    FollowElement(*words);
+    Widget* const text = words->Get(WidgetIdentifier::kConcreteWidget);
+    if (changed.HasAny(kCut) && text && words->shown_style()) {
+      text->ApplyStyleProperty(kTextOverflow, *words->shown_style());
+    }
   }
 }
 

@@ -61,9 +61,14 @@ Dart_Handle Text::Mount() {
       this, shown, [](Peer text) { static_cast<const Text*>(text)->MarkDirty(); }, spans);
 }
 
-// The attribute comes first. The style counts where text can't be broken and is cut off.
-TextOverflow Text::OverflowOf(const ComputedStyle& style) const {
+// The attribute comes first. The style counts where text can't be broken and is cut off: that of
+// the element around words that have none of their own.
+TextOverflow Text::OverflowOf(const ComputedStyle& own) const {
   if (props.overflow != TextOverflow::kVisible) return props.overflow;
+  const bool is_words = chain() && chain()->is_words() && chain()->head();
+  const Widget* const element = is_words ? chain()->head()->parent() : nullptr;
+  const bool has_style = element && element->chain() && element->chain()->shown_style();
+  const ComputedStyle& style = has_style ? *element->chain()->shown_style() : own;
   const bool is_cut_off = style.non_inherited().overflow == OverflowType::kHidden &&
                           style.inherited().white_space == WhiteSpaceType::kNowrap;
   return is_cut_off ? style.non_inherited().text_overflow : TextOverflow::kVisible;

@@ -16,6 +16,7 @@
 #include "engine/shell/embedder.h"
 #include "engine/shell/engine_log.h"
 #include "engine/shell/engine_threads.h"
+#include "tarnwell/base/large_pages.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/base/waitable_event.h"
 
@@ -72,6 +73,17 @@ void PollLater() {
         }
       },
       kPollInterval);
+}
+
+// What the last window had taken is given back unless the next one comes soon.
+std::atomic<int> opened_windows = 0;
+void FreeMemoryLater() {
+  constexpr std::chrono::seconds kQuietTime{10};
+  EngineThreads::Get().RunnersFor(nullptr).io->PostDelayedTask(
+      [opened = opened_windows.load()] {
+        if (opened == opened_windows) base::GiveMemoryBack();
+      },
+      kQuietTime);
 }
 
 void RunWaitingTasks(void* proxy) {
@@ -245,6 +257,11 @@ bool FlutterDesktopInit() {
   return true;
 }
 
+bool FlutterDesktopServeClipboard() {
+  if (has_filled_clipboard) glfwPollEvents();
+  return has_filled_clipboard;
+}
+
 FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
     const FlutterDesktopWindowProperties& window_properties,
     const FlutterDesktopEngineProperties& engine_properties,
@@ -254,6 +271,7 @@ FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
   GLFWwindow* glfw = CreateGlfwWindow(window_properties);
   if (!glfw) return nullptr;
   auto* window = new FlutterDesktopWindow;
+  ++opened_windows;
   window->glfw = glfw;
   window->pixels_per_screen_coordinate = PixelsPerScreenCoordinate(glfw);
   window->proxy = base::MakeRefCounted<EventLoopProxy>(event_loop_proxy);
@@ -283,6 +301,7 @@ void FlutterDesktopDestroyWindow(FlutterDesktopWindow* window) {
   std::erase(windows, window);
   glfwDestroyWindow(window->glfw);
   delete window;
+  FreeMemoryLater();
   // The poll may have been on its way to this one.
   awaited_poll = 0;
   PollLater();

@@ -48,6 +48,8 @@ struct FlutterDesktopEventLoopProxy {
 
 // False without a display.
 bool FlutterDesktopInit();
+// Without a window nobody else answers who pastes what was copied here. False: nothing was.
+bool FlutterDesktopServeClipboard();
 
 // Null when the engine can't start; the reason is on standard error. The program's main gets
 // `entry_arguments`. It draws its first frame when the size that the window has at the end of the

@@ -186,6 +186,9 @@ inline Value CallClosure(Value closure, std::initializer_list<Value> arguments) 
   return CallClosure(closure, std::span(arguments.begin(), arguments.size()));
 }
 
+class Isolate;
+struct Thread;
+
 // The way in for a function pointer that the program hands out.
 class VM_EXPORT ProgramEntry {
  public:
@@ -203,7 +206,8 @@ class VM_EXPORT ProgramEntry {
  private:
   void Close();
 
-  Dart_Isolate isolate_;
+  Thread& thread_;
+  Isolate& isolate_;
   size_t scope_depth_;  // these three as they were
   size_t scope_floor_;
   bool may_raise_;

@@ -72,7 +72,18 @@ Value ObjectHashCode(const Arguments& a) {
   return SmallInteger(hash >> 2);  // what a program gets fits a tagged word
 }
 Value ObjectRuntimeType(const Arguments& a) { return TypeOf(Group(), a[0]).value(); }
-Value ObjectToString(const Arguments& a) { return NewString(ToText(a[0], Group().classes)); }
+Value ObjectToString(const Arguments& a);
+
+Value NothingToConstruct(const Arguments&) { return {}; }
+// Classes of the program may extend it.
+Value ConstructError(const Arguments& a) {
+  IsolateGroup& group = Group();
+  if (!IsSubclass(&ClassOf(group, a[0]), *group.classes[kErrorClass])) {
+    ThrowError(kTypeErrorClass, ToText(a[0], group.classes) + " isn't an error.");
+  }
+  static_cast<Error*>(ObjectAt(a[0]))->message = a[1];
+  return {};
+}
 
 Value ObjectNoSuchMethod(const Arguments& a) {
   IsolateGroup& group = Group();
@@ -82,6 +93,16 @@ Value ObjectNoSuchMethod(const Arguments& a) {
   ThrowError(kNoSuchMethodErrorClass, "Class '" + MemberText(ClassOf(group, a[0]).name) +
                                           "' has no instance method '" + name + "'.");
 }
+
+// ---- Truth ----------------------------------------------------------------------------------
+
+bool BooleanIn(Value value) {
+  if (value.IsBoolean()) return value == Value::Boolean(true);
+  ThrowError(kTypeErrorClass, ToText(value, Group().classes) + " isn't true or false.");
+}
+Value BooleanAnd(const Arguments& a) { return Value::Boolean(BooleanIn(a[0]) & BooleanIn(a[1])); }
+Value BooleanOr(const Arguments& a) { return Value::Boolean(BooleanIn(a[0]) | BooleanIn(a[1])); }
+Value BooleanXor(const Arguments& a) { return Value::Boolean(BooleanIn(a[0]) != BooleanIn(a[1])); }
 
 // ---- Numbers --------------------------------------------------------------------------------
 
@@ -172,6 +193,17 @@ String& StringIn(Value value) {
 Value StringAdd(const Arguments& a) {
   // By units: halves of a surrogate pair come together again.
   return NewString(Group().heap, UnitsOf(StringIn(a[0])) + UnitsOf(StringIn(a[1]))).value();
+}
+Value StringRepeat(const Arguments& a) {
+  const std::u16string units = UnitsOf(StringIn(a[0]));
+  const int64_t times = std::max<int64_t>(ToInteger(a[1]), 0);
+  constexpr int64_t kLongest = 1 << 28;
+  if (!units.empty() && times > kLongest / static_cast<int64_t>(units.size())) {
+    ThrowError(kArgumentErrorClass, "The text would be too long.");
+  }
+  std::u16string text;
+  for (int64_t i = 0; i < times; ++i) text += units;
+  return NewString(Group().heap, text).value();
 }
 Value StringLength(const Arguments& a) { return SmallInteger(StringIn(a[0]).length); }
 Value StringIsEmpty(const Arguments& a) { return Value::Boolean(StringIn(a[0]).length == 0); }
@@ -427,6 +459,54 @@ Value HashedAddAll(const Arguments& a) {
   return {};
 }
 
+// ---- Texts ----------------------------------------------------------------------------------
+
+// What "toString" gives. Objects of the program say it themselves, in collections as well.
+class TextWriter {
+ public:
+  std::u16string TextOf(Value value) {
+    CheckNativeStack();
+    IsolateGroup& group = Group();
+    if (IsProgramInstance(value)) {
+      Function& to_string =
+          *FindFunction(group, ClassOf(group, value), "toString", Side::kInstance);
+      return UnitsOf(StringIn(Call(Thread::Current(), to_string, {&value, 1})));
+    }
+    if (auto* string = As<String>(value)) return UnitsOf(*string);
+    if (!IsList(value) && !As<HashedCollection>(value)) {
+      return UnitsOf(StringIn(NewString(ToText(value, group.classes))));
+    }
+    const std::u16string ends = IsList(value) ? u"[]" : u"{}";
+    if (std::ranges::find(around_, value) != around_.end())
+      return ends.substr(0, 1) + u"..." + ends[1];
+    around_.push_back(value);
+    std::u16string text = ends.substr(0, 1);
+    const bool is_map = IsMap(value);
+    const auto elements = Copied(value, is_map);
+    for (size_t i = 0; i < elements.size(); ++i) {
+      if (i > 0) text += is_map && i % 2 == 1 ? u": " : u", ";
+      text += TextOf(elements[i]);
+    }
+    around_.pop_back();
+    return text + ends[1];
+  }
+
+ private:
+  std::vector<Value> around_;  // collections can contain themselves
+};
+
+Value ObjectToString(const Arguments& a) {
+  IsolateGroup& group = Group();
+  if (IsProgramInstance(a[0])) return NewString(ToText(a[0], group.classes));
+  return NewString(group.heap, TextWriter().TextOf(a[0])).value();
+}
+
+Value StringFromLiteral(const Arguments& a) {
+  std::u16string text;
+  for (Value part : Copied(a[1])) text += TextWriter().TextOf(part);
+  return NewString(Group().heap, text).value();
+}
+
 template <size_t column>
 Value MapColumn(const Arguments& a) {
   std::vector<Value> elements;
@@ -472,6 +552,15 @@ Value NewListOf(Value type_arguments, std::span<const Value> elements, bool is_g
 // An argument that wasn't passed is null.
 bool IsTrue(Value value, bool usual) {
   return value.IsNull() ? usual : value == Value::Boolean(true);
+}
+
+Value ListPlus(const Arguments& a) {
+  std::vector<Value> elements;
+  for (Value list : {ListIn(a), a[1]}) {
+    const auto added = Copied(list);
+    elements.insert(elements.end(), added.begin(), added.end());
+  }
+  return NewListOf(TypeArgumentsOf(Group(), a[0]), elements, true);
 }
 
 // The array of a literal belongs to nobody else.
@@ -539,13 +628,16 @@ Value FutureThen(const Arguments& a) {
 // ---- The library's own functions ------------------------------------------------------------
 
 Value Print(const Arguments& a) {
-  IsolateGroup& group = Group();
-  Function* to_string = IsProgramInstance(a[0])
-                            ? FindFunction(group, ClassOf(group, a[0]), "toString", Side::kInstance)
-                            : nullptr;
-  const Value text = to_string ? Call(Thread::Current(), *to_string, {&a.values[0], 1}) : a[0];
-  Log(Stream::kOutput, ToText(text, group.classes) + "\n");
+  const Value text = NewString(Group().heap, TextWriter().TextOf(a[0]) + u"\n").value();
+  Log(Stream::kOutput, ToUtf8(To<String>(text)));
   return {};
+}
+
+Value IsInstance(const Arguments& a) {
+  if (auto* type = As<TypeObject>(a[3])) {
+    return Value::Boolean(vm::IsInstanceOf(Group(), a[0], *type, a[1], a[2]));
+  }
+  ThrowError(kTypeErrorClass, ToText(a[3], Group().classes) + " isn't a type.");
 }
 
 Value Identical(const Arguments& a) { return Value::Boolean(IsIdentical(a[0], a[1])); }
@@ -593,6 +685,12 @@ class Builder {
     factory.name = group_.symbols.Symbol(group_.heap, ToUtf8(klass.name) + "." + own_name);
   }
 
+  void AddConstructor(Class& klass, uint16_t optional, CompiledCode entry) {
+    Function& constructor = Add(klass, "", 0, false, entry, optional);
+    constructor.kind = FunctionKind::kConstructor;
+    constructor.name = group_.symbols.Symbol(group_.heap, ToUtf8(klass.name) + ".");
+  }
+
   void AddPatchable(Class& klass, std::string_view name, uint16_t parameters) {
     Function& function = Add(klass, name, parameters, false, nullptr);
     function.declaration.word = 1;
@@ -634,6 +732,8 @@ void BuildCoreLibrary(IsolateGroup& group, Class& top_level) {
   builder.Add(klass(k##owner##Class), name, parameters, false, function, optional);
 #define N(owner, name, parameters, named, function) \
   builder.AddFactory(klass(k##owner##Class), name, parameters, named, function);
+#define C(owner, optional, function) \
+  builder.AddConstructor(klass(k##owner##Class), optional, function);
 #define T(name, parameters, function) builder.Add(top_level, name, parameters, true, function);
 #define P(owner, name, parameters) builder.AddPatchable(klass(k##owner##Class), name, parameters);
 #define F(owner, name, word) builder.AddField(klass(k##owner##Class), name, word);
@@ -642,6 +742,7 @@ void BuildCoreLibrary(IsolateGroup& group, Class& top_level) {
 #undef S
 #undef O
 #undef N
+#undef C
 #undef T
 #undef P
 #undef F

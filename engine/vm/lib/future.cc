@@ -71,12 +71,23 @@ void Notify(Isolate& isolate, const Future& future, Value on_value, Value on_err
   }
 }
 
+// An error that nobody has asked for by now is reported like any other.
+Value ReportUnheard(const Arguments& arguments) {
+  Future& future = To<Future>(arguments[0]);
+  if (!future.listeners.IsNull()) return {};
+  Raise(NewUnhandledException(CurrentIsolate(__func__), future.result, future.stack_trace));
+}
+
 void Complete(Isolate& isolate, Future& future, Future::State state, Value result, Value trace) {
   if (future.state != Future::State::kPending) return;
   future.state = state;
   future.result = result;
   future.stack_trace = trace;
   const Value listeners = std::exchange(future.listeners, Value());
+  if (listeners.IsNull() && state == Future::State::kError) {
+    ScheduleMicrotask(isolate, NewInternalClosure(isolate.group, ReportUnheard, 1, future.value()),
+                      {});
+  }
   if (listeners.IsNull()) return;
   const auto closures = ElementsOf(listeners);
   for (size_t i = 0; i + 1 < closures.size(); i += 2) {
@@ -121,7 +132,10 @@ void FailFuture(Isolate& isolate, Future& future, Value error, Value stack_trace
 }
 
 void Listen(Isolate& isolate, Future& future, Value on_value, Value on_error) {
-  if (future.state != Future::State::kPending) return Notify(isolate, future, on_value, on_error);
+  if (future.state != Future::State::kPending) {
+    future.listeners = Value::Boolean(true);
+    return Notify(isolate, future, on_value, on_error);
+  }
   Heap& heap = isolate.group.heap;
   if (future.listeners.IsNull()) future.listeners = NewGrowableList(heap, {}).value();
   auto& listeners = To<GrowableList>(future.listeners);

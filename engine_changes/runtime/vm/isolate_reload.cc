@@ -251,9 +251,22 @@ void IsolateGroupReloadContext::FinalizeClass(Class& klass) {
 void IsolateGroupReloadContext::PairMembers() {
   for (Class* klass : declared_) {
     const Class* old = program_->OldClassOrNull(*klass);
-    if (!old) continue;
+    if (!old) {
+      for (Value member : ElementsOf(klass->functions)) CheckCode(To<Function>(member));
+      continue;
+    }
     PairFunctions(*klass, *old);
     PairFields(*klass, *old);
+  }
+}
+
+// What is new is called by what replaces something: an error there would be as bad.
+void IsolateGroupReloadContext::CheckCode(Function& function) {
+  if (IsMadeOnDemand(function) || function.is_abstract) return;
+  try {
+    IsInterpretable(group_, function);
+  } catch (const ProgramError& error) {
+    AddReason(error.what());
   }
 }
 
@@ -279,6 +292,7 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
           old_functions.Find(other, function.is_static)) {
         warn(function, "has not been instrumented");
       }
+      CheckCode(function);
       functions.push_back(member);
       continue;
     }

@@ -30,6 +30,7 @@ class IsolateGroupReloadContext {
   void FinalizeClasses();
   void FinalizeClass(Class& klass);
   void PairMembers();
+  void CheckCode(Function& function);
   void PairFunctions(Class& klass, const Class& old);
   void PairFields(Class& klass, const Class& old);
   void PatchResume();

@@ -73,7 +73,8 @@ AnimationMoment AnimationEffect::At(double local_time) const {
                         (moment.phase == kAfter && FillsForwards(timing.fill_mode));
 
   const double time = std::clamp(local_time - timing.delay, 0.0, active);
-  const double overall = timing.duration == 0
+  // At the end it is the whole count: rounded, the quotient may lie beyond, at the next start.
+  const double overall = timing.duration == 0 || time == active
                              ? (moment.phase == kBefore ? 0 : timing.iteration_count)
                              : time / timing.duration;
   double progress = std::isinf(overall) ? 0 : std::fmod(overall, 1);

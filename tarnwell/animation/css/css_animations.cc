@@ -283,14 +283,18 @@ CSSAnimations::Shown CSSAnimations::Compose() {
 }
 
 bool CSSAnimations::IsMoving() const {
-  return !transitions_.empty() ||
-         std::ranges::any_of(animations_, [&](const CSSAnimation& animation) {
-           if (animation.moment.phase == Phase::kNone) return true;  // Nobody has heard of it yet.
-           if (animation.clock.is_paused) return false;
-           if (!animation.clock.start_time || animation.moment.phase != Phase::kAfter) return true;
-           // It has ended, but may have got a longer time since.
-           return animation.effect.At(animation.clock.At(now_)).phase != Phase::kAfter;
-         });
+  const auto is_moving = [&](const CSSAnimation& animation) {
+    if (animation.moment.phase == Phase::kNone) return true;  // Nobody has heard of it yet.
+    // It may have got other times since somebody heard of it, also while it rests.
+    const AnimationMoment moment = animation.effect.At(animation.clock.At(now_));
+    if (animation.clock.is_paused) {
+      return moment.phase != animation.moment.phase ||
+             moment.iteration != animation.moment.iteration;
+    }
+    return !animation.clock.start_time || animation.moment.phase != Phase::kAfter ||
+           moment.phase != Phase::kAfter;
+  };
+  return !transitions_.empty() || std::ranges::any_of(animations_, is_moving);
 }
 
 }  // namespace tarnwell

@@ -159,7 +159,7 @@ TEST(CSSPropertyTest, EveryLonghandKeepsItsValueAndNoOther) {
 #define LONGHAND(name, ...) ++longhands;
 #include "tarnwell/css/css_properties.inc"
   // Stylesheets can't set the thickness of a decoration and the composition of animations.
-  ASSERT_EQ(kValues.size(), longhands - 2);
+  ASSERT_EQ(kValues.size(), longhands - 2) << "a new longhand has a row in kValues";
 
   for (const auto& [id, text] : kValues) {
     SCOPED_TRACE(text);

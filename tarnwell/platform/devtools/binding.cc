@@ -59,5 +59,13 @@ bool InitTarnwellAddon(napi_env env) {
 }  // namespace tarnwell
 
 NAPI_MODULE_INIT(/* napi_env env, napi_value exports */) {
+  // V8 changes with each major version of Node: in another one the process would just end.
+  const napi_node_version* node = nullptr;
+  if (napi_get_node_version(env, &node) != napi_ok || node->major != NODE_MAJOR_VERSION) {
+    constexpr const char* kReason = "tarnwell.node was built for Node " NODE_STRINGIFY(
+        NODE_MAJOR_VERSION) " and runs in no other; build/node/bin may have one";
+    napi_throw_error(env, nullptr, kReason);
+    return nullptr;
+  }
   return tarnwell::InitTarnwellAddon(env) ? exports : nullptr;
 }

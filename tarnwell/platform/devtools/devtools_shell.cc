@@ -103,9 +103,18 @@ void DevtoolsShell::DestroyWindow(int32_t id) {
   runtime->DestroyWindow(id);
   auto entry = windows_.lower_bound(id);
   while (entry->second.get() != window) ++entry;
-  window->Close([this, entry] { windows_.erase(entry); });
+  window->Close([this, entry] {
+    windows_.erase(entry);
+    ServeClipboard();
+  });
   runtime->ForgetWindow(id);
   TARNWELL_LOG(kInfo) << "destroy window id : " << id;
+}
+
+void DevtoolsShell::ServeClipboard() {
+  constexpr std::chrono::milliseconds kInterval{100};
+  if (!windows_.empty() || !engine::FlutterDesktopServeClipboard()) return;
+  embedder_->task_runner()->PostDelayedTask([this] { ServeClipboard(); }, kInterval);
 }
 
 // --- The end ---

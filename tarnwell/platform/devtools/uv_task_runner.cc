@@ -1,5 +1,6 @@
 #include "tarnwell/platform/devtools/uv_task_runner.h"
 
+#include <chrono>
 #include <deque>
 #include <mutex>
 #include <utility>
@@ -15,18 +16,23 @@ struct UVTaskRunner::Queue {
   std::deque<base::Closure> tasks;
   bool closed = false;
 
-  // Unlocked while a task runs: it may wait for a thread that posts.
+  // Unlocked while a task runs: it may wait for a thread that posts. Others may post faster than
+  // scripts can listen, so the host's timers and messages get their turn now and then.
   void RunTasks() {
-    while (true) {
+    constexpr base::TimeDelta kTurn = std::chrono::milliseconds(10);
+    const base::TimePoint end = base::TimePoint::Now() + kTurn;
+    while (base::TimePoint::Now() < end) {
       base::Closure task;
       {
         std::lock_guard lock(mutex);
-        if (closed || tasks.empty()) break;
+        if (closed || tasks.empty()) return;
         task = std::move(tasks.front());
         tasks.pop_front();
       }
       task();
     }
+    std::lock_guard lock(mutex);
+    if (!closed) uv_async_send(&wake_up);
   }
 };
 

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <thread>
 
+#include "tarnwell/base/tests/manual_task_runner.h"
 #include "tarnwell/base/tests/temporary_folder.h"
 #include "tarnwell/css/computed_style.h"
 #include "tarnwell/renderer/widget_animation.h"
@@ -408,7 +409,8 @@ TEST(HttpClient, NineAreUnderWay) {
   config->send = [&](const std::string& url, const auto&, HttpClientConfig::Done done) {
     sent.emplace_back(url, std::move(done));
   };
-  const auto client = std::make_shared<HttpClientImpl>(config);
+  const auto client =
+      std::make_shared<HttpClientImpl>(base::MakeRefCounted<base::ManualTaskRunner>(), config);
   std::vector<uint32_t> ids;
   int answers = 0;
   const auto count = [&](const std::shared_ptr<const BufferWrap>&) { ++answers; };
@@ -444,7 +446,8 @@ TEST(HttpClient, ThousandsMayWait) {
   config->send = [&](const std::string&, const auto&, HttpClientConfig::Done done) {
     is_open ? done(nullptr) : held.push_back(std::move(done));
   };
-  const auto client = std::make_shared<HttpClientImpl>(config);
+  const auto client =
+      std::make_shared<HttpClientImpl>(base::MakeRefCounted<base::ManualTaskRunner>(), config);
   int answers = 0;
   for (int i = 0; i < 100'000; ++i) client->Request("", {}, [&](const auto&) { ++answers; });
   is_open = true;

@@ -1,5 +1,7 @@
 #include "tarnwell/shadow/components/attribute_table.h"
 
+#include "tarnwell/css/developer_log.h"
+
 namespace tarnwell {
 
 namespace internal {
@@ -22,6 +24,19 @@ void SetListItem(ShadowNode& node, const binding::PlainJSValue&) {
 }
 
 }  // namespace internal
+
+void TellIgnored(const ShadowNode& node, std::string_view name,
+                 const binding::PlainJSValue& value) {
+  const bool* boolean = value.As<bool>();
+  if (value.As<std::monostate>() || (boolean && !*boolean)) return;  // It was taken back.
+  const std::string kind = boolean                   ? "a boolean"
+                           : value.As<double>()      ? "a number"
+                           : value.As<std::string>() ? "a text"
+                                                     : "an object";
+  css::TellDeveloper(
+      css::DeveloperLogLevel::kWarning,
+      node.tag_name().Utf8() + " ignores " + std::string(name) + ", for it is " + kind);
+}
 
 uint32_t ToUint32(double number) {
   if (!std::isfinite(number)) return 0;

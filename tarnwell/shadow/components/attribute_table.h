@@ -174,6 +174,9 @@ inline constexpr Attribute<Props> kListItemAttribute{"listItem", nullptr, nullpt
 // For elements without a table: "hidden" and "listItem".
 void HandleSharedAttributes(ShadowNode& node, const binding::JSArguments& attributes);
 
+// To the developer of the page: "true" switches nothing on.
+void TellIgnored(const ShadowNode& node, std::string_view name, const binding::PlainJSValue& value);
+
 // --- The node ---
 
 template <class W>
@@ -199,6 +202,8 @@ class ElementNode : public ShadowNode {
         attribute.set_on_node(*this, *value);
       } else if (attribute.read(*value, props_)) {
         changed.push_back(static_cast<uint8_t>(row));
+      } else {
+        TellIgnored(*this, attribute.name, *value);
       }
     }
     if (!changed.empty() && HasOwnWidget()) ShowProps(std::move(changed));

@@ -72,7 +72,7 @@ class ImageShadowNode final : public ElementNode<Image> {
   }
 
   void OnLoad(uint32_t width, uint32_t height) {
-    if (!IsConnected()) return;
+    if (!IsConnected()) return TellWhenBack([=](auto& self) { self.OnLoad(width, height); });
     width_ = width;
     height_ = height;
     is_loaded_ = true;
@@ -80,7 +80,7 @@ class ImageShadowNode final : public ElementNode<Image> {
   }
 
   void OnError(const std::string& src) {
-    if (!IsConnected()) return;
+    if (!IsConnected()) return TellWhenBack([src](auto& self) { self.OnError(src); });
     Trigger("error", {{"errMsg", "load " + src + " fail"}});
     // A data URL may be megabytes long.
     css::TellDeveloper(css::DeveloperLogLevel::kWarning, "load " + src.substr(0, 200) + " fail");
@@ -100,6 +100,7 @@ class ImageShadowNode final : public ElementNode<Image> {
     const binding::PlainJSValue* src = has("src");
     if (src && src->As<std::string>()) {  // Nothing else changes the picture.
       is_loaded_ = false;
+      missed_ = nullptr;
       if (tree()) tree()->PreloadImage(props().src);
     }
     if (has("mode")) SetClassesOfMode();
@@ -107,6 +108,14 @@ class ImageShadowNode final : public ElementNode<Image> {
     if (has("showMenuByLongpress") && props().show_menu_by_longpress) {
       geometry().SetOnLayoutCallback([this](Rect box) { box_ = box; });
     }
+  }
+
+  // It was taken out of the page while the news were on their way, and the widget tells them once.
+  void TellWhenBack(std::function<void(ImageShadowNode&)> tell) { missed_ = std::move(tell); }
+  void ConnectCompanion() override {
+    const auto missed = std::exchange(missed_, nullptr);
+    if (!missed || !IsInflated()) return;  // A new widget tells them itself.
+    tree()->AddRenderCompletionTask([self = base::RefPtr(this), missed] { missed(*self); });
   }
 
   // What the page's stylesheets say of a side that follows the picture.
@@ -166,6 +175,7 @@ class ImageShadowNode final : public ElementNode<Image> {
     AdjustAmountOfExternalAllocatedMemory(bytes - std::exchange(external_memory_, bytes));
   }
 
+  std::function<void(ImageShadowNode&)> missed_;
   bool is_loaded_ = false;
   uint32_t width_ = 0, height_ = 0;
   Rect box_;

@@ -229,7 +229,7 @@ constexpr binding::ElementEvent<InputShadowNode, InputHandlers> kEvents[] = {
           on_keyboard_height_change, keyboard_height_change, on_keyboard_height_change),
     EVENT(InputShadowNode, "onKeyboardSelectionChange",
           "OnKeyboardSelectionChange expects 1 parameters", on_selection_change, selection_change,
-          on_selection_change),
+          OnSelectionChange),
     EVENT(InputShadowNode, "onKeyboardCompositionStart",
           "OnKeyboardCompositionStart expects 1 parameters", on_composition_start,
           composition_start, on_composition_start),

@@ -140,6 +140,46 @@ constexpr Attribute<Props> ScrollView::kAttributes[] = {
 
 namespace {
 
+// Where a script has heard that the content is. Pages bind `scrollTop` to that, often rounded, and
+// answer some frames late: the content has gone on by then. So a script that repeats a place asks
+// for nothing.
+class HeardPlaces {
+ public:
+  void Add(float place) {
+    const base::TimePoint now = base::TimePoint::Now();
+    std::erase_if(places_, [&](const Heard& heard) { return now - heard.time > kAnswer; });
+    places_.push_back({now, place});
+  }
+  // Each counts once, but for the last one.
+  bool IsRepeated(float place) {
+    const base::TimePoint now = base::TimePoint::Now();
+    const auto found = std::ranges::find_if(places_, [&](const Heard& heard) {
+      if (heard.place == place) return now - heard.time < kAnswer || &heard == &places_.back();
+      return now - heard.time < kAnswer && place == std::round(place) &&
+             std::abs(heard.place - place) < 1;
+    });
+    if (found == places_.end()) {
+      places_.clear();
+      return false;
+    }
+    places_.erase(places_.begin(), found == places_.end() - 1 ? found : found + 1);
+    return true;
+  }
+  // What a script sets now is a place of its own, unless it is just this one.
+  void Rest() {
+    if (!places_.empty()) places_.erase(places_.begin(), places_.end() - 1);
+  }
+  void Forget() { places_.clear(); }
+
+ private:
+  static constexpr std::chrono::milliseconds kAnswer{100};
+  struct Heard {
+    base::TimePoint time;
+    float place;
+  };
+  std::vector<Heard> places_;
+};
+
 class ScrollViewShadowNode final
     : public FingerMovedNode<ScrollView, Slot::kScrollViewSetGestures> {
  public:
@@ -149,7 +189,8 @@ class ScrollViewShadowNode final
 
   void OnScroll(const ScrollReport& report) {
     if (!on_scroll) return;
-    heard_ = {static_cast<float>(report.scroll_left), static_cast<float>(report.scroll_top)};
+    heard_left_.Add(static_cast<float>(report.scroll_left));
+    heard_top_.Add(static_cast<float>(report.scroll_top));
     on_scroll->Call({report.scroll_top, report.scroll_left, report.scroll_width,
                      report.scroll_height, report.delta_x, report.delta_y, report.is_drag});
   }
@@ -157,9 +198,17 @@ class ScrollViewShadowNode final
   template <auto function>
   void OnEdge(const ScrollReport& report) {
     if (!(this->*function)) return;
+    heard_left_.Rest();
+    heard_top_.Rest();
     (this->*function)
         ->Call({report.scroll_top, report.scroll_left, report.scroll_width, report.scroll_height,
                 report.is_drag});
+  }
+
+  // Once nobody tells scripts where it goes.
+  void ForgetPlace() {
+    heard_left_.Forget();
+    heard_top_.Forget();
   }
 
   binding::ScriptFunctionPtr on_scroll_start, on_scroll, on_scroll_end;
@@ -182,7 +231,7 @@ class ScrollViewShadowNode final
 
   // By whatever a script asks for.
   void Move(std::function<void(ScrollView&)> change) {
-    heard_ = {};
+    ForgetPlace();
     CallConcreteWidget<ScrollView>(std::move(change));
   }
 
@@ -214,24 +263,20 @@ class ScrollViewShadowNode final
   }
 
  private:
-  // Pages bind `scrollTop` to what they hear, which arrives late: the content has gone on by then.
-  // So a script that sets just the place that it has heard of last asks for nothing.
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     binding::JSArguments news = attributes;
-    const auto take_out = [&](std::string_view name, float Props::*member, float& heard) {
+    const auto take_out = [&](std::string_view name, float Props::*member, HeardPlaces& heard) {
       const auto found = std::ranges::find(news, name, &binding::JSArguments::value_type::first);
       if (found == news.end()) return;
       const auto place = static_cast<float>(found->second.ToNumber());
-      if (place == heard) {
-        props_.*member = place;
-        news.erase(found);
-      } else {
-        heard = NAN;
-      }
+      if (!heard.IsRepeated(place)) return;
+      props_.*member = place;
+      news.erase(found);
     };
-    take_out("scrollLeft", &Props::scroll_left, heard_.left);
-    take_out("scrollTop", &Props::scroll_top, heard_.top);
+    take_out("scrollLeft", &Props::scroll_left, heard_left_);
+    take_out("scrollTop", &Props::scroll_top, heard_top_);
     ElementNode::HandleSetAttributes(news);
+    if (props_.ui_on_scroll) ForgetPlace();
   }
 
   void FinishUpdate() override {
@@ -256,9 +301,7 @@ class ScrollViewShadowNode final
     if (shown_header_) tree()->RemoveTopNode(*shown_header_);
   }
 
-  struct {
-    float left = NAN, top = NAN;
-  } heard_;                                // of the last report, until a script moves it
+  HeardPlaces heard_left_, heard_top_;     // until a script moves it
   base::RefPtr<ShadowNode> header_;        // of the refresher, as scripts have set it
   base::RefPtr<ShadowNode> shown_header_;  // as the widget knows it
   std::pair<base::RefPtr<ShadowNode>, ScrollIntoViewOptions> wanted_;
@@ -269,19 +312,34 @@ using Node = ScrollViewShadowNode;
 
 // ---- Events ---------------------------------------------------------------------------------
 
-template <auto report>
-void TellScroll(Peer peer, const ScrollReport& values) {
-  peer->PostToNode<Node>([values](Node& node) { (node.*report)(values); });
+void TellScroll(Peer peer, const ScrollReport& report) {
+  auto& last = static_cast<ScrollView*>(peer)->last_report;
+  const auto renew = [&report](ScrollReport& waiting) {
+    const ScrollReport before = waiting;
+    waiting = report;
+    waiting.delta_x += before.delta_x;
+    waiting.delta_y += before.delta_y;
+    return true;
+  };
+  if (last && last->Renew(renew)) return;
+  last = std::make_shared<base::OnItsWay<ScrollReport>>(report);
+  peer->PostToNode<Node>([report = last](Node& node) { node.OnScroll(report->Take()); });
 }
-constexpr OnScroll kTellStart = &TellScroll<&Node::OnEdge<&Node::on_scroll_start>>;
-constexpr OnScroll kTellScroll = &TellScroll<&Node::OnScroll>;
-constexpr OnScroll kTellEnd = &TellScroll<&Node::OnEdge<&Node::on_scroll_end>>;
+template <auto function>
+void TellEdge(Peer peer, const ScrollReport& report) {
+  static_cast<ScrollView*>(peer)->last_report = nullptr;  // What comes next is heard after this.
+  peer->PostToNode<Node>([report](Node& node) { node.OnEdge<function>(report); });
+}
+constexpr OnScroll kTellStart = &TellEdge<&Node::on_scroll_start>;
+constexpr OnScroll kTellScroll = &TellScroll;
+constexpr OnScroll kTellEnd = &TellEdge<&Node::on_scroll_end>;
 
 // These three may be registered when the view is shown already; the others count if they are there
 // by then.
 template <auto function, Slot slot, auto handler, const OnScroll& tell>
 void Listen(Node& node, binding::ScriptFunctionPtr callback) {
   node.*function = std::move(callback);
+  if (!node.on_scroll) node.ForgetPlace();
   node.MutateConcreteWidgetOnUIThread<ScrollView>(
       [](ScrollView& view) { view.Listen<slot, handler>(tell); });
 }
@@ -303,8 +361,10 @@ constexpr binding::ElementEvent<Node, ScrollViewHandlers> kEvents[] = {
           on_status_change, refresher_status_change, on_status_change),
 };
 
+static_assert(std::size(kEvents) == 7, "each has its place in kMembers");
+
 WidgetMaker ScrollViewShadowNode::CreateConcreteWidget() {
-  heard_ = {};
+  ForgetPlace();
   ScrollViewHandlers listeners;
   if (on_scroll_start) listeners.scroll_start = kTellStart;
   if (on_scroll) listeners.scroll = kTellScroll;

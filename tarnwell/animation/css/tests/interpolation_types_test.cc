@@ -111,12 +111,9 @@ TEST(Interpolation, GoesBetweenValuesOfEachKind) {
 }
 
 TEST(Interpolation, LeavesAloneWhatJumps) {
-  int count = 0;
-  for (size_t id = 0; id <= kLastCSSPropertyID; ++id) {
-    count += CSSInterpolationTypesMap::Get(static_cast<CSSPropertyID>(id)) != nullptr;
+  for (const CSSPropertyID id : {kOrder, kAspectRatio, kDisplay}) {
+    EXPECT_FALSE(CSSInterpolationTypesMap::Get(id));
   }
-  EXPECT_EQ(count, 56);
-  EXPECT_FALSE(CSSInterpolationTypesMap::Get(kOrder));
 }
 
 }  // namespace

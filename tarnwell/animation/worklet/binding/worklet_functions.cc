@@ -203,7 +203,7 @@ v8::Local<v8::Value> WorkletUI::GetWorkletFunction(const ShareableValue& worklet
       return value && value->type == ValueType::kString ? value->As<std::string>() : std::string();
     };
     const std::string source = std::string("(").append(text("asString")).append(")");
-    v8::ScriptOrigin origin(data().isolate(), bridge().Text(text("__location")));
+    v8::ScriptOrigin origin = qp::OriginNamed(data().isolate(), bridge().Text(text("__location")));
     v8::Local<v8::Script> script;
     v8::Local<v8::Value> result = v8::Undefined(data().isolate());
     const v8::TryCatch try_catch(data().isolate());

@@ -1,11 +1,10 @@
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_ext.h"
 
-#include <malloc.h>
-
 #include <chrono>
 #include <utility>
 
 #include "engine/ui/platform_configuration.h"
+#include "tarnwell/base/large_pages.h"
 #include "tarnwell/base/logging.h"
 
 namespace engine {
@@ -84,7 +83,7 @@ void TarnwellExt::FreeMemory() const {
   const auto state = state_.lock();
   if (!state) return;
   Dart_CollectGarbage();
-  state->task_runners().io->PostTask([] { malloc_trim(0); });
+  state->task_runners().io->PostTask([] { base::GiveMemoryBack(); });
 }
 
 }  // namespace engine

@@ -252,7 +252,18 @@ Value BytecodeReaderHelper::ReadMember(uint32_t header) {
     if (Field* field = FindOwnField(group_, klass, name)) return field->value();
     KernelFatal("Unable to find field %s in %s", MemberText(name).c_str(), class_text.c_str());
   }
-  if (is_constructor) name = TranslationHelper::ConstructorName(group_, klass, name);
+  if (is_constructor) {
+    // Precompiled classes have none of their own, but for factories.
+    Class* owner = &klass;
+    const auto constructor = [&] {
+      return TranslationHelper::ConstructorName(group_, *owner, name);
+    };
+    while (To<String>(name).length == 0 && !owner->declaration.is_in_bytecode() &&
+           !owner->superclass.IsNull() && !ResolveReference(group_, *owner, constructor())) {
+      owner = &To<Class>(owner->superclass);
+    }
+    name = constructor();
+  }
   if (declared_ && declared_->name == name && declared_->owner == klass.value()) {
     return declared_->value();
   }
