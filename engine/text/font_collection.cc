@@ -4,7 +4,6 @@
 #include <unicode/unistr.h>
 
 #include <algorithm>
-#include <climits>
 #include <cstdlib>
 #include <functional>
 #include <iterator>
@@ -37,8 +36,8 @@ int Distance(const FontFace& face, const FontChoice& choice) {
   return 2 * std::abs(heavier) + is_wrong_side + is_wrong_slant * kWrongSlant;
 }
 
-// Glyphs that are also there as SVG would be opened as that, which cairo can't draw.
-void HideSvgGlyphs(std::vector<uint8_t>& font) {
+// The drawing library takes the pictures of an "SVG " table for the letters, and can't draw them.
+void HidePictures(std::vector<uint8_t>& font) {
   constexpr size_t kHeader = 12, kEntry = 16;
   constexpr std::string_view kTable = "SVG ";
   if (font.size() < kHeader) return;
@@ -48,8 +47,15 @@ void HideSvgGlyphs(std::vector<uint8_t>& font) {
   }
 }
 
-// Every face of the file, a variable one in each hundred of its weights. Its named variations may
-// be narrow, or lack most weights.
+std::vector<uint8_t> ReadFontFile(std::span<const uint8_t> bytes) {
+  std::vector<uint8_t> font =
+      IsPackedFont(bytes) ? UnpackFont(bytes) : std::vector<uint8_t>(bytes.begin(), bytes.end());
+  HidePictures(font);
+  return font;
+}
+
+// Every face of the file, a variable one in all its weights. Its named variations are no help: most
+// fonts have narrow ones and the like among them, and some lack weights.
 std::vector<std::shared_ptr<const FontFace>> OpenAll(std::vector<uint8_t> font) {
   const auto owner = std::make_shared<const std::vector<uint8_t>>(std::move(font));
   constexpr unsigned kMostFaces = 64;
@@ -57,12 +63,9 @@ std::vector<std::shared_ptr<const FontFace>> OpenAll(std::vector<uint8_t> font) 
   for (unsigned index = 0; index < std::min(FontFace::Count(*owner), kMostFaces); ++index) {
     auto face = FontFace::Open(owner, *owner, index);
     if (!face) continue;
-    hb_ot_var_axis_info_t weights{};
-    hb_ot_var_find_axis_info(hb_font_get_face(face->font()), HB_OT_TAG_VAR_AXIS_WEIGHT, &weights);
     const size_t count = faces.size();
     for (int weight = 100; weight <= 900; weight += 100) {
-      if (weight < weights.min_value || weight > weights.max_value) continue;
-      faces.push_back(FontFace::OpenWeight(owner, *owner, index, weight));
+      if (auto varied = face->InWeight(weight)) faces.push_back(std::move(varied));
     }
     if (faces.size() == count) faces.push_back(std::move(face));
   }
@@ -77,39 +80,25 @@ FontCollection::FontCollection() : resolved_(kChoicesKept) {}
 FontCollection::~FontCollection() = default;
 
 bool FontCollection::AddFont(std::span<const uint8_t> bytes, std::string_view family) {
-  std::vector<uint8_t> font =
-      IsPackedFont(bytes) ? UnpackFont(bytes) : std::vector<uint8_t>(bytes.begin(), bytes.end());
-  HideSvgGlyphs(font);
+  std::vector<uint8_t> file = ReadFontFile(bytes);
+  const std::lock_guard lock(mutex_);
   // Each window brings the app's fonts again, and so does each page that asks for one.
-  std::unique_lock lock(mutex_);
-  auto faces = FindFile(font, family);
-  if (faces.empty()) {
-    lock.unlock();
-    faces = OpenAll(std::move(font));
-    lock.lock();
+  auto faces = std::ranges::find_if(files_, [&](const Faces& known) {
+    return std::ranges::equal(known.front()->typeface()->bytes(), file);
+  });
+  if (faces == files_.end()) {
+    Faces opened = OpenAll(std::move(file));
+    if (opened.empty()) return false;
+    faces = files_.insert(faces, std::move(opened));
   }
-  for (const auto& face : faces) {
-    auto& known = added_[FoldCase(family.empty() ? face->family() : family)];
+  for (const auto& face : *faces) {
+    Faces& known = added_[FoldCase(family.empty() ? face->family() : family)];
     std::erase(known, face);
     known.push_back(face);
   }
   resolved_.Clear();
   ++version_;
-  return !faces.empty();
-}
-
-std::vector<std::shared_ptr<const FontFace>> FontCollection::FindFile(
-    std::span<const uint8_t> bytes, std::string_view family) const {
-  std::vector<std::shared_ptr<const FontFace>> faces;
-  const auto found = added_.find(FoldCase(family));
-  if (found == added_.end()) return faces;
-  const uint8_t* file = nullptr;
-  for (const auto& face : found->second) {
-    const std::span<const uint8_t> known = face->typeface()->bytes();
-    if (!file && std::ranges::equal(known, bytes)) file = known.data();
-    if (file == known.data()) faces.push_back(face);
-  }
-  return faces;
+  return true;
 }
 
 bool FontCollection::HasFont(std::string_view family) const {
@@ -119,20 +108,21 @@ bool FontCollection::HasFont(std::string_view family) const {
 
 void FontCollection::RemoveFonts() {
   const std::lock_guard lock(mutex_);
+  files_.clear();
   added_.clear();
   resolved_.Clear();
   ++version_;
 }
 
-std::vector<std::shared_ptr<const FontFace>> FontCollection::FindAdded(
-    const std::string& family, const FontChoice& choice) const {
+FontCollection::Faces FontCollection::FindAdded(const std::string& family,
+                                                const FontChoice& choice) const {
   const auto found = added_.find(FoldCase(family));
   if (found == added_.end()) return {};
-  int least = INT_MAX;
-  for (const auto& face : found->second) least = std::min(least, Distance(*face, choice));
-  std::vector<std::shared_ptr<const FontFace>> best;
+  const auto distance = [&](const auto& face) { return Distance(*face, choice); };
+  const int least = distance(*std::ranges::min_element(found->second, {}, distance));
+  Faces best;
   std::ranges::copy_if(found->second | std::views::reverse, std::back_inserter(best),
-                       [&](const auto& face) { return Distance(*face, choice) == least; });
+                       [&](const auto& face) { return distance(face) == least; });
   return best;
 }
 
@@ -141,11 +131,11 @@ std::shared_ptr<const FontStack> FontCollection::Resolve(const FontChoice& choic
   if (const auto* known = resolved_.Get(choice)) return *known;
   std::vector<FontRef> fonts;
   for (const std::string& family : choice.families) {
-    std::vector<std::shared_ptr<const FontFace>> faces = FindAdded(family, choice);
-    if (faces.empty()) faces = {system_fonts::FindFamily(family, choice)};
-    for (auto& face : faces) {
-      if (face) fonts.push_back(MakeFontRef(std::move(face), choice));
+    Faces faces = FindAdded(family, choice);
+    if (faces.empty()) {
+      if (auto installed = system_fonts::FindFamily(family, choice)) faces = {installed};
     }
+    for (auto& face : faces) fonts.push_back(MakeFontRef(std::move(face), choice));
   }
   auto stack = std::make_shared<const FontStack>(choice, std::move(fonts));
   resolved_.Put(choice, stack);

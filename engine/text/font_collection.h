@@ -45,17 +45,16 @@ class FontCollection {
     size_t operator()(const FontChoice& choice) const;
   };
 
-  // The faces of this file, if it was added under this name.
-  std::vector<std::shared_ptr<const FontFace>> FindFile(std::span<const uint8_t> bytes,
-                                                        std::string_view family) const;
-  // The best of the faces that were added under a family name, the last one first: each may hold
-  // a part of the letters.
-  std::vector<std::shared_ptr<const FontFace>> FindAdded(const std::string& family,
-                                                         const FontChoice& choice) const;
+  using Faces = std::vector<std::shared_ptr<const FontFace>>;
+
+  // The faces of a family that suit best, of those that were added. A family may come in several
+  // files, each with a part of its letters. What two of them have is taken from the later one.
+  Faces FindAdded(const std::string& family, const FontChoice& choice) const;
 
   std::atomic<uint32_t> version_ = 0;
   mutable std::mutex mutex_;
-  std::map<std::string, std::vector<std::shared_ptr<const FontFace>>> added_;
+  std::vector<Faces> files_;            // each once, whatever its names
+  std::map<std::string, Faces> added_;  // by family, the last one at the end
   tarnwell::base::HashingLRUCache<FontChoice, std::shared_ptr<const FontStack>, ChoiceHash>
       resolved_;
 };

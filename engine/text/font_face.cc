@@ -61,33 +61,14 @@ unsigned FontFace::Count(std::span<const uint8_t> bytes) {
 std::shared_ptr<const FontFace> FontFace::Open(std::shared_ptr<const void> owner,
                                                std::span<const uint8_t> bytes, int face_index,
                                                int instance) {
-  return OpenVaried(std::move(owner), bytes, face_index,
-                    [&](hb_face_t* face) { return VariationsOfInstance(face, instance); });
-}
-
-std::shared_ptr<const FontFace> FontFace::OpenWeight(std::shared_ptr<const void> owner,
-                                                     std::span<const uint8_t> bytes, int face_index,
-                                                     int weight) {
-  return OpenVaried(std::move(owner), bytes, face_index, [&](hb_face_t*) {
-    return std::vector<Typeface::Variation>{{HB_OT_TAG_VAR_AXIS_WEIGHT, float(weight)}};
-  });
-}
-
-std::shared_ptr<const FontFace> FontFace::OpenVaried(std::shared_ptr<const void> owner,
-                                                     std::span<const uint8_t> bytes, int face_index,
-                                                     const auto& variations_of) {
   const Blob blob = MakeBlob(bytes, owner);
   hb_face_t* face = hb_face_create(blob.get(), face_index);
   std::shared_ptr<const FontFace> result;
   if (hb_face_get_glyph_count(face) > 0) {
-    std::vector<Typeface::Variation> variations = variations_of(face);
-    hb_font_t* font = hb_font_create(face);
-    std::vector<hb_variation_t> settings;
-    for (const auto& [axis, value] : variations) settings.push_back({axis, value});
-    hb_font_set_variations(font, settings.data(), settings.size());
-    result.reset(new FontFace(std::make_shared<const Typeface>(std::move(owner), bytes, face_index,
-                                                               std::move(variations)),
-                              font));
+    result.reset(
+        new FontFace(std::make_shared<const Typeface>(std::move(owner), bytes, face_index,
+                                                      VariationsOfInstance(face, instance)),
+                     face));
   }
   hb_face_destroy(face);
   return result;
@@ -95,17 +76,33 @@ std::shared_ptr<const FontFace> FontFace::OpenVaried(std::shared_ptr<const void>
 
 const std::shared_ptr<const FontFace>& FontFace::Nothing() {
   static const std::shared_ptr<const FontFace> nothing(new FontFace(
-      std::make_shared<const Typeface>(nullptr, std::span<const uint8_t>()), hb_font_get_empty()));
+      std::make_shared<const Typeface>(nullptr, std::span<const uint8_t>()), hb_face_get_empty()));
   return nothing;
 }
 
-FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_font_t* font)
-    : typeface_(std::move(typeface)), font_(font) {
-  hb_font_make_immutable(font);
-  hb_face_t* face = hb_font_get_face(font);
+std::shared_ptr<const FontFace> FontFace::InWeight(int weight) const {
+  hb_face_t* face = hb_font_get_face(font_);
+  hb_ot_var_axis_info_t weights;
+  if (!hb_ot_var_find_axis_info(face, HB_OT_TAG_VAR_AXIS_WEIGHT, &weights) ||
+      weight < weights.min_value || weight > weights.max_value) {
+    return nullptr;
+  }
+  std::vector<Typeface::Variation> variations{{weights.tag, static_cast<float>(weight)}};
+  return std::shared_ptr<const FontFace>(
+      new FontFace(std::make_shared<const Typeface>(typeface_->owner(), typeface_->bytes(),
+                                                    typeface_->face_index(), std::move(variations)),
+                   face));
+}
+
+FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_face_t* face)
+    : typeface_(std::move(typeface)), font_(hb_font_create(face)) {
+  std::vector<hb_variation_t> variations;
+  for (const auto& [axis, value] : typeface_->variations()) variations.push_back({axis, value});
+  hb_font_set_variations(font_, variations.data(), variations.size());
+  hb_font_make_immutable(font_);
   units_per_em_ = static_cast<float>(std::max(1u, hb_face_get_upem(face)));
   hb_font_extents_t extents;
-  if (hb_font_get_h_extents(font, &extents) && extents.ascender > extents.descender) {
+  if (hb_font_get_h_extents(font_, &extents) && extents.ascender > extents.descender) {
     metrics_.ascent = extents.ascender / units_per_em_;
     metrics_.descent = -extents.descender / units_per_em_;
     metrics_.line_gap = std::max(0, extents.line_gap) / units_per_em_;
@@ -115,7 +112,7 @@ FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_font_t* font)
   }
   const auto metric = [&](hb_ot_metrics_tag_t tag) {
     hb_position_t position;
-    hb_ot_metrics_get_position_with_fallback(font, tag, &position);
+    hb_ot_metrics_get_position_with_fallback(font_, tag, &position);
     return position / units_per_em_;
   };
   // Fonts tell the upper edges of these lines.
@@ -126,10 +123,14 @@ FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_font_t* font)
   metrics_.line_through = strikeout > 0 ? strikeout - metric(HB_OT_METRICS_TAG_STRIKEOUT_SIZE) / 2
                                         : metrics_.ascent / 3;
   family_ = FamilyOf(face);
-  weight_ = static_cast<int>(std::lround(hb_style_get_value(font, HB_STYLE_TAG_WEIGHT)));
-  is_italic_ = hb_style_get_value(font, HB_STYLE_TAG_ITALIC) != 0 ||
-               hb_style_get_value(font, HB_STYLE_TAG_SLANT_ANGLE) != 0;
+  weight_ = static_cast<int>(std::lround(hb_style_get_value(font_, HB_STYLE_TAG_WEIGHT)));
+  is_italic_ = hb_style_get_value(font_, HB_STYLE_TAG_ITALIC) != 0 ||
+               hb_style_get_value(font_, HB_STYLE_TAG_SLANT_ANGLE) != 0;
   has_colors_ = hb_ot_color_has_png(face) || hb_ot_color_has_layers(face);
+  hb_codepoint_t blank;
+  hb_glyph_extents_t ink;
+  draws_blanks_ = hb_font_get_nominal_glyph(font_, ' ', &blank) &&
+                  hb_font_get_glyph_extents(font_, blank, &ink) && ink.width != 0;
 }
 
 FontFace::~FontFace() { hb_font_destroy(font_); }

@@ -29,12 +29,10 @@ class FontFace {
   static std::shared_ptr<const FontFace> Open(std::shared_ptr<const void> owner,
                                               std::span<const uint8_t> bytes, int face_index,
                                               int instance = 0);
-  // A variable font in a weight of its range, and otherwise as it is.
-  static std::shared_ptr<const FontFace> OpenWeight(std::shared_ptr<const void> owner,
-                                                    std::span<const uint8_t> bytes, int face_index,
-                                                    int weight);
   // Stands in where there is no font at all: without glyphs, but with the height of a usual one.
   static const std::shared_ptr<const FontFace>& Nothing();
+  // A variable font in this weight, and otherwise as it is. Null if it has no such weight.
+  std::shared_ptr<const FontFace> InWeight(int weight) const;
   ~FontFace();
   FontFace(const FontFace&) = delete;
   FontFace& operator=(const FontFace&) = delete;
@@ -48,6 +46,8 @@ class FontFace {
   int weight() const { return weight_; }  // 400 is normal
   bool is_italic() const { return is_italic_; }
   bool has_colors() const { return has_colors_; }
+  // Fonts of barcodes have bars for them.
+  bool draws_blanks() const { return draws_blanks_; }
 
   bool Has(char32_t character) const {
     hb_codepoint_t glyph;
@@ -55,10 +55,7 @@ class FontFace {
   }
 
  private:
-  FontFace(std::shared_ptr<const Typeface> typeface, hb_font_t* font);
-  static std::shared_ptr<const FontFace> OpenVaried(std::shared_ptr<const void> owner,
-                                                    std::span<const uint8_t> bytes, int face_index,
-                                                    const auto& variations_of);
+  FontFace(std::shared_ptr<const Typeface> typeface, hb_face_t* face);
 
   const std::shared_ptr<const Typeface> typeface_;
   hb_font_t* const font_;
@@ -68,6 +65,7 @@ class FontFace {
   int weight_;
   bool is_italic_;
   bool has_colors_;
+  bool draws_blanks_;
 };
 
 // A face with what has to be made up because the family lacks it.

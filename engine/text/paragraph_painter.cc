@@ -52,12 +52,6 @@ void PaintBackground(DisplayListBuilder& canvas, const Segment& segment) {
                   DlPaint::Fill(style.background_color));
 }
 
-// Fonts of barcodes have bars for blanks.
-bool HasInk(const FontFace& face, uint32_t glyph) {
-  hb_glyph_extents_t extents;
-  return hb_font_get_glyph_extents(face.font(), glyph, &extents) && extents.width != 0;
-}
-
 // Null when there is nothing to see.
 std::shared_ptr<const GlyphRun> MakeGlyphRun(const TextLine& line, const LinePiece& piece) {
   const ShapedText& text = *piece.text;
@@ -66,6 +60,7 @@ std::shared_ptr<const GlyphRun> MakeGlyphRun(const TextLine& line, const LinePie
                                                     .font_size = text.StyleOf(run).font_size,
                                                     .embolden = run.font.embolden,
                                                     .slant = run.font.slant});
+  const bool draws_blanks = run.font.face->draws_blanks() && !piece.hangs;
   float left = 0;
   for (uint32_t i = 0; i < piece.end - piece.first; ++i) {
     const bool is_rtl = piece.IsRightToLeft();
@@ -74,11 +69,10 @@ std::shared_ptr<const GlyphRun> MakeGlyphRun(const TextLine& line, const LinePie
     const float width = line.WidthOf(text, index);
     // A stretched cluster grows behind its glyphs, on the left of what is read from there.
     float x = left + (is_rtl ? width - cluster.width : 0);
-    for (uint32_t j = 0; j < cluster.glyph_count; ++j) {
+    const bool is_drawn = !cluster.is_space || draws_blanks;
+    for (uint32_t j = 0; j < cluster.glyph_count && is_drawn; ++j) {
       const ShapedGlyph& glyph = text.glyphs[cluster.first_glyph + j];
-      if (!cluster.is_space || HasInk(*run.font.face, glyph.id)) {
-        glyphs->glyphs.push_back({glyph.id, Point{x, 0} + glyph.offset});
-      }
+      glyphs->glyphs.push_back({glyph.id, Point{x, 0} + glyph.offset});
       x += glyph.advance;
     }
     left += width;
@@ -174,6 +168,18 @@ void PaintDecoration(DisplayListBuilder& canvas, const Segment& segment, bool ov
   if (style.decoration & kOverline) paint(metrics.ascent);
 }
 
+// Shadows have one colour, also those of letters that bring their own, like emoji.
+DlPaint ShadowPaint(const TextShadow& shadow, const FontFace& face) {
+  DlPaint paint = DlPaint::Fill(shadow.color);
+  paint.mask_blur.sigma = shadow.blur_sigma;
+  if (face.has_colors()) {
+    paint.color = 0xFF000000;
+    paint.image_filter =
+        ImageFilter::Make(ColorFilter{ColorFilter::Blend{shadow.color, DlBlendMode::kSrcIn}});
+  }
+  return paint;
+}
+
 }  // namespace
 
 void Paragraph::Paint(DisplayListBuilder& canvas, Point origin) const {
@@ -188,23 +194,19 @@ void Paragraph::Paint(DisplayListBuilder& canvas, Point origin) const {
       std::shared_ptr<const GlyphRun> glyphs;
       Point origin;
       const TextStyle* style;
-      bool has_colors;
+      const FontFace* face;
     };
     std::vector<PlacedRun> runs;
     for (const LinePiece& piece : line.pieces) {
       if (auto glyphs = MakeGlyphRun(line, piece)) {
         runs.push_back({std::move(glyphs), origin + Point{piece.left, line.metrics.baseline},
-                        &piece.text->StyleOf(piece.run()), piece.run().font.face->has_colors()});
+                        &piece.text->StyleOf(piece.run()), piece.run().font.face.get()});
       }
     }
     // No shadow falls on a letter of its own line.
     for (const PlacedRun& run : runs) {
       for (const TextShadow& shadow : run.style->shadows) {
-        DlPaint paint = DlPaint::Fill(shadow.color);
-        // Letters with colours of their own only take that of the shadow if they are blurred.
-        constexpr float kInvisible = 0.001f;
-        paint.mask_blur.sigma = std::max(shadow.blur_sigma, run.has_colors ? kInvisible : 0);
-        canvas.DrawGlyphs(run.glyphs, run.origin + shadow.offset, paint);
+        canvas.DrawGlyphs(run.glyphs, run.origin + shadow.offset, ShadowPaint(shadow, *run.face));
       }
     }
     const std::vector<Segment> segments = SegmentsOf(line, origin);

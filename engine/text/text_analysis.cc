@@ -83,12 +83,12 @@ bool IsWithinWord(std::u16string_view text, size_t place) {
                            is_slash(text.substr(0, place - 1).find_last_of(kEnds)));
 }
 
-// Browsers break "0171-1234567" and "2024-10-05" at their hyphens, but no number behind its minus.
-bool IsWithinNumbers(std::u16string_view text, size_t place) {
-  const auto is_digit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
-  const auto is_letter = [](char16_t c) { return (c | 0x20) >= u'a' && (c | 0x20) <= u'z'; };
-  return place > 1 && text[place - 1] == u'-' && is_digit(text[place]) &&
-         (is_digit(text[place - 2]) || is_letter(text[place - 2]));
+// Browsers break "0171-1234567" and "COVID-19" behind the hyphen, but no number behind its minus.
+// Unicode's rules take every hyphen before a digit for a minus.
+bool IsBehindHyphen(std::u16string_view text, size_t place) {
+  const auto is_ascii = [](char16_t unit) { return unit < 0x80; };
+  return place > 1 && text[place - 1] == u'-' && is_ascii(text[place]) && u_isdigit(text[place]) &&
+         is_ascii(text[place - 2]) && u_isalnum(text[place - 2]);
 }
 
 bool IsEastAsian(std::u16string_view text) {
@@ -111,8 +111,9 @@ void FindLineBreaks(std::u16string_view text, const std::string& locale, TextPla
     places.flags[place] |= is_hard ? TextPlaces::kHardBreak : TextPlaces::kSoftBreak;
   }
   for (size_t place = 1; place < text.size(); ++place) {
-    if (IsBehindQuotation(text, place) || IsWithinNumbers(text, place))
+    if (IsBehindQuotation(text, place) || IsBehindHyphen(text, place)) {
       places.flags[place] |= TextPlaces::kSoftBreak;
+    }
   }
 }
 

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <fstream>
-#include <iterator>
 #include <memory>
 #include <string>
 #include <thread>
@@ -47,9 +45,8 @@ TEST(FontCollection, TakesFontsFromMemory) {
 
 // Each letter of this font is as wide as it is high.
 TEST(FontCollection, UnpacksWebFonts) {
-  for (const char* path : {"tests/fonts/blocks.woff", "tests/fonts/blocks.woff2"}) {
-    std::ifstream file(path, std::ios::binary);
-    std::vector<uint8_t> bytes(std::istreambuf_iterator<char>(file), {});
+  for (const char* path : {"blocks.woff", "blocks.woff2"}) {
+    std::vector<uint8_t> bytes = ReadFont(path);
     const auto fonts = std::make_shared<FontCollection>();
     ASSERT_TRUE(fonts->AddFont(bytes)) << path;
     ASSERT_TRUE(fonts->HasFont("Blocks")) << path;
@@ -122,6 +119,43 @@ TEST(FontCollection, ChoosesTheNearestFace) {
   const FontRef regular = find(3, FontSlant::kNormal, "Noto Sans Hebrew");
   fonts.AddFont(regular.face->typeface()->bytes(), "Regular only");
   EXPECT_TRUE(find(6, FontSlant::kNormal, "Regular only").embolden);
+}
+
+// An "a" of this font is half as wide as it is high. It gets wider with its weight, from 300 to
+// 800, and narrower on an axis of widths. Its one named variation is light and narrow.
+TEST(FontCollection, VariesWeightsAndNothingElse) {
+  const auto fonts = std::make_shared<FontCollection>();
+  ASSERT_TRUE(fonts->AddFont(ReadFont("varied.ttf")));
+  const float kWidths[] = {40, 40, 40, 50, 60, 70, 80, 90, 90};
+  for (int weight = 0; weight < 9; ++weight) {
+    TextStyle style{.font = Family("Varied"), .font_size = 100};
+    style.font.weight = weight;
+    ParagraphBuilder builder({.text = style}, fonts);
+    builder.AddText(u"a");
+    const auto paragraph = builder.Build();
+    paragraph->Layout(INFINITY);
+    EXPECT_NEAR(paragraph->longest_line(), kWidths[weight], 0.1) << weight;
+  }
+}
+
+// As web fonts come, in any order. Of a letter that several have, the last one counts.
+TEST(FontCollection, PutsFamiliesTogetherFromTheirFiles) {
+  FontCollection fonts;
+  const auto find = [&](char32_t letter) {
+    return fonts.Resolve(Family("Mine"))->FontFor({&letter, 1}).face->family();
+  };
+  for (const char* family : {"Noto Serif Hebrew", "Noto Serif", "Noto Serif Georgian"}) {
+    ASSERT_TRUE(fonts.AddFont(BytesOf(family), "Mine"));
+  }
+  EXPECT_EQ(find(U'א'), "Noto Serif Hebrew");
+  EXPECT_EQ(find(U'д'), "Noto Serif");
+  EXPECT_EQ(find(U'a'), "Noto Serif");
+  EXPECT_EQ(find(U'ა'), "Noto Serif Georgian");
+  // As the next page does that asks for it.
+  ASSERT_TRUE(fonts.AddFont(BytesOf("DejaVu Serif"), "Mine"));
+  EXPECT_EQ(find(U'a'), "DejaVu Serif");
+  ASSERT_TRUE(fonts.AddFont(BytesOf("Noto Serif"), "Mine"));
+  EXPECT_EQ(find(U'a'), "Noto Serif");
 }
 
 TEST(FontCollection, FindsFontsForWholeGraphemes) {

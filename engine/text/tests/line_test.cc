@@ -56,6 +56,8 @@ TEST(Line, BreaksWhereTextAndWidthSaySo) {
       {u"あキャ", 4, {u"0+4 あキ", u"0+2 ャ"}},
       {u"x km/h C++", 5, {u"0+1 x ", u"0+4 km/h ", u"0+3 C++"}},
       {u"http://a/b", 8, {u"0+7 http://", u"0+3 a/b"}},
+      {u"0171-12345 COVID-19", 7, {u"0+5 0171-", u"0+5 12345 ", u"0+6 COVID-", u"0+2 19"}},
+      {u"ab -12 (-3)", 4, {u"0+2 ab ", u"0+3 -12 ", u"0+4 (-3)"}},
       // Words are found in a dictionary, and what ends a line is behind them.
       {u"ไปไหน\n", kInfinity, {u"0+5 ไปไหน\n", u"0+0 "}},
       // A mark doesn't hold lines together.

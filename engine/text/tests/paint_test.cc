@@ -84,6 +84,50 @@ TEST(Paint, EmojiBringTheirColors) {
   ExpectNear(ink, paragraph->RectsOfRange({0, 2})[0].rect.Shift({10, 10}), 12);
 }
 
+TEST(Paint, ShadowsOfEmojiHaveOneColor) {
+  TextStyle style;
+  style.font_size = 40;
+  style.shadows = {{0xFF0000FF, {100, 0}}};
+  const auto bitmap = Paint(*SetText({}, {{style, u"👍"}}, 100));
+  int blue = 0, other = 0;
+  for (int y = 0; y < kHeight; ++y) {
+    for (int x = 100; x < kWidth; ++x) {
+      const uint32_t pixel = bitmap->Row(y)[x];
+      if (pixel >> 24 == 255) ++(pixel == 0xFF0000FF ? blue : other);
+    }
+  }
+  EXPECT_GT(blue, 500);
+  EXPECT_EQ(other, 0);
+}
+
+std::unique_ptr<Paragraph> SetInFont(const char* font, const std::u16string& text, int weight) {
+  const auto fonts = std::make_shared<FontCollection>();
+  EXPECT_TRUE(fonts->AddFont(ReadFont(font), "Mine"));
+  ParagraphBuilder builder(
+      {.text = {.font = {.families = {"Mine"}, .weight = weight}, .font_size = 100}}, fonts);
+  builder.AddText(text);
+  std::unique_ptr<Paragraph> paragraph = builder.Build();
+  paragraph->Layout(INFINITY);
+  return paragraph;
+}
+
+// The font also has letters as SVG, and a bar for blanks.
+TEST(Paint, LettersAndBlanksAreWhatTheFontHasForThem) {
+  const auto bitmap = Paint(*SetInFont("varied.ttf", u"a a ", 3));
+  std::string ink;
+  for (int x = 15; x < 210; x += 10) ink += bitmap->Row(50)[x] == 0xFF000000 ? '#' : '.';
+  EXPECT_EQ(ink, "########..#####.....");
+}
+
+TEST(Paint, MadeUpBoldLettersAreThickerInTheSameRoom) {
+  const auto plain = SetInFont("blocks.ttf", u"ab", 3), bold = SetInFont("blocks.ttf", u"ab", 6);
+  EXPECT_EQ(bold->longest_line(), plain->longest_line());
+  const auto end = [](const Paragraph& paragraph) {
+    return InkOf(*Paint(paragraph), [](uint32_t pixel) { return pixel == 0xFF000000; }).right;
+  };
+  EXPECT_GT(end(*bold), end(*plain) + 2);
+}
+
 TEST(Paint, BackgroundAndDecoration) {
   constexpr uint32_t kLine = 0xFFFF0000, kGround = 0xFF00FF00;
   const struct {

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <fstream>
 #include <initializer_list>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "engine/text/paragraph_builder.h"
 
@@ -21,6 +24,12 @@ inline ParagraphStyle MonoParagraph() {
   ParagraphStyle style;
   style.text = MonoStyle();
   return style;
+}
+
+// From the folder `fonts`.
+inline std::vector<uint8_t> ReadFont(const std::string& name) {
+  std::ifstream file("tests/fonts/" + name, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
 }
 
 inline std::unique_ptr<Paragraph> SetText(
