@@ -30,6 +30,8 @@ class RenderInput final : public RenderObject, public DragTaker {
     return RenderObject::FindReach().Outset(0, LettersBeyondLine());
   }
   bool HitTest(HitPath& path, Point point) const override;
+  // Takes the fonts that have come since it was made or last told.
+  void FollowFonts();
   void Attached() override;
   void Detached() override;
   // Blinks, glides, and tells what differs from what was told last.
@@ -118,6 +120,7 @@ class RenderInput final : public RenderObject, public DragTaker {
   InputProps props_;
   InputHandlers handlers_;
   FieldText text_;
+  uint32_t fonts_;  // the window's changes of fonts that it has followed
   TextEditing& editing_ = text_.editing;
 
   Rect laid_out_in_;  // the content

@@ -17,17 +17,16 @@ namespace {
 
 vm::FunctionRef font_was_read;
 
+// Everything of this kind on the window's pages, to which one may call handlers.
 template <class T>
-std::vector<T*> AllOf(RenderObject& root) {
-  std::vector<T*> texts;
-  for (RenderObject* object = &root; object; object = NextBelow(root, object)) {
-    if (auto* text = dynamic_cast<T*>(object)) texts.push_back(text);
+std::vector<T*> AllOf(Window& window) {
+  std::vector<T*> all;
+  RenderObject& pages = window.pages();
+  for (RenderObject* object = &pages; object; object = NextBelow(pages, object)) {
+    if (auto* found = dynamic_cast<T*>(object)) all.push_back(found);
   }
-  return texts;
+  return all;
 }
-
-// All paragraphs of the window.
-std::vector<RenderText*> AllTexts(RenderObject& root) { return AllOf<RenderText>(root); }
 
 }  // namespace
 
@@ -54,7 +53,7 @@ class Fonts::Request final : public RenderObject {
   }
   void TellTexts() {
     ++window().fonts().changes_;
-    for (RenderText* text : AllTexts(window().pages())) text->WaitingChanged(family);
+    for (RenderText* text : AllOf<RenderText>(window())) text->WaitingChanged(family);
   }
 
   std::string Key() const {
@@ -124,10 +123,8 @@ void Fonts::Finish(Request& request, bool is_loaded) {
   request.StopHidingText();
   if (is_loaded) {
     ++changes_;
-    for (RenderText* text : AllTexts(request.window().pages())) text->MeasureAgain();
-    for (RenderInput* field : AllOf<RenderInput>(request.window().pages())) {
-      field->Changed(RenderInput::Change::kSize);
-    }
+    for (RenderText* text : AllOf<RenderText>(request.window())) text->FollowFonts();
+    for (RenderInput* field : AllOf<RenderInput>(request.window())) field->FollowFonts();
   } else {
     std::erase(known_, request.Key());  // the next sheet may have more luck
   }

@@ -17,7 +17,8 @@ class Fonts {
   void Load(Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag);
 
   bool IsPending(const std::vector<std::string>& families) const;
-  // Grows when words may look different: texts that nobody shows yet hear of nothing.
+  // Grows when words come to look different. Only what is on a page is told; who comes there later
+  // compares this number.
   uint32_t changes() const { return changes_; }
   void Visit(vm::Visitor& visitor) const;
   // The UI engine has looked at the bytes of a request.

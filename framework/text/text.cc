@@ -45,6 +45,7 @@ RenderText::RenderText(Peer peer, const TextProps& props, OnPeer mark_dirty, con
     : props(props),
       peer_(peer),
       mark_dirty_(mark_dirty),
+      fonts_(window().fonts().changes()),
       selection_(props.user_select ? std::make_unique<TextSelection>(*this) : nullptr) {
   SetChildren(spans);
 }
@@ -82,7 +83,9 @@ void RenderText::ToldChange(bool children_changed) {
   MarkNeedsPaint();
 }
 
-void RenderText::MeasureAgain() {
+void RenderText::FollowFonts() {
+  const uint32_t changes = window().fonts().changes();
+  if (std::exchange(fonts_, changes) == changes) return;
   Changed();
   if (mark_dirty_) vm::CallHandler(mark_dirty_, peer_);
 }
@@ -266,8 +269,8 @@ void RenderText::MeasureBoxes(float width) {
 
 void RenderText::Prepare(float width) {
   const HandleScope scope;
-  // Rows of lists are mounted long before they have a place on the page.
-  if (width_ < 0 && fonts_ != window().fonts().changes()) paragraph_ = {};
+  // Rows of lists are measured before they come to the page.
+  if (fonts_ != window().fonts().changes()) paragraph_ = {};
   if (paragraph_.IsNull()) {
     Builder builder(props, boxes_);
     const ui::Ref<ui::Paragraph> paragraph = builder.Build(root());

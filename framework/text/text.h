@@ -41,8 +41,9 @@ class RenderText final : public RenderObject {
   // What the text around this span is told next is another look of letters that stay in place.
   static void WillTellLook(const RenderTextSpan& span);
   void ToldChange(bool children_changed);
-  // Its fonts may be others now.
-  void MeasureAgain();
+  // Takes the fonts that have come since it was last built or told.
+  void FollowFonts();
+  void Attached() override { FollowFonts(); }
   // Words that wait for this font have come to be shown, or not to be shown.
   void WaitingChanged(const std::string& family);
 
@@ -76,8 +77,8 @@ class RenderText final : public RenderObject {
   vm::Value paragraph_;        // null: to be built
   bool has_old_look_ = false;  // to be built before it is painted
   bool is_told_look_ = false;
-  float width_ = -1;    // at which it is laid out
-  uint32_t fonts_ = 0;  // the window's changes of fonts when it was built
+  float width_ = -1;  // at which it is laid out
+  uint32_t fonts_;    // the window's changes of fonts that it has followed
   struct {
     double width = 0, height = 0;  // the room that they take there
     double width_of_one = 0;       // that would take all words

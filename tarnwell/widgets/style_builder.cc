@@ -224,10 +224,11 @@ base::RefPtr<const ComputedStyle> WithWritten(const WidgetManager& chain,
   return shown;
 }
 
-// What words have from the element around them, though elements don't inherit it.
+// What words have from the element around them, though elements don't inherit all of it.
 constexpr PropertySet kOfWords =
-    kInheritedProperties | PropertySet{kTextDecorationColor, kTextDecorationLine,
-                                       kTextDecorationStyle, kTextDecorationThickness};
+    kInheritedProperties |
+    PropertySet{kTextDecorationColor,     kTextDecorationLine, kTextDecorationStyle,
+                kTextDecorationThickness, kOverflow,           kTextOverflow};
 
 // The document knows nothing of what moves in the element around the words. What differs from
 // `style` is marked as changed.
@@ -277,16 +278,9 @@ void StyleBuilder::Apply(WidgetManager& chain, const ComputedStyle& new_style,
   chain.InsertConnection();
   if (needs_layout && chain.layout_node()) chain.layout_node()->NotifyNeedsLayout();
 
-  constexpr PropertySet kCut = {kOverflow, kTextOverflow};
-  if (!changed.HasAny(kOfWords | kCut) || !chain.tail()) return;
+  if (!changed.HasAny(kOfWords) || !chain.tail()) return;
   for (Widget* child = chain.tail()->first_child(); child; child = child->next_sibling()) {
-    WidgetManager* const words = child->chain();
-    if (!words || !words->is_words()) continue;
-    FollowElement(*words);
-    Widget* const text = words->Get(WidgetIdentifier::kConcreteWidget);
-    if (changed.HasAny(kCut) && text && words->shown_style()) {
-      text->ApplyStyleProperty(kTextOverflow, *words->shown_style());
-    }
+    if (child->chain() && child->chain()->is_words()) FollowElement(*child->chain());
   }
 }
 

@@ -61,17 +61,15 @@ Dart_Handle Text::Mount() {
       this, shown, [](Peer text) { static_cast<const Text*>(text)->MarkDirty(); }, spans);
 }
 
-// The attribute comes first. The style counts where text can't be broken and is cut off: that of
-// the element around words that have none of their own.
-TextOverflow Text::OverflowOf(const ComputedStyle& own) const {
+// The attribute comes first. The style counts where text can't be broken and is cut off.
+TextOverflow Text::OverflowOf(const ComputedStyle& style) const {
   if (props.overflow != TextOverflow::kVisible) return props.overflow;
-  const bool is_words = chain() && chain()->is_words() && chain()->head();
-  const Widget* const element = is_words ? chain()->head()->parent() : nullptr;
-  const bool has_style = element && element->chain() && element->chain()->shown_style();
-  const ComputedStyle& style = has_style ? *element->chain()->shown_style() : own;
+  const TextOverflow overflow = style.non_inherited().text_overflow;
   const bool is_cut_off = style.non_inherited().overflow == OverflowType::kHidden &&
                           style.inherited().white_space == WhiteSpaceType::kNowrap;
-  return is_cut_off ? style.non_inherited().text_overflow : TextOverflow::kVisible;
+  // Words without an ellipsis run on to where the element around them ends.
+  const bool is_done_by_element = chain()->is_words() && overflow == TextOverflow::kClip;
+  return is_cut_off && !is_done_by_element ? overflow : TextOverflow::kVisible;
 }
 
 void Text::SendOverflow(const ComputedStyle& style) const {
@@ -108,7 +106,7 @@ bool Text::ApplyStyleProperty(CSSPropertyID id, const ComputedStyle& style) {
       return true;
     case CSSPropertyID::kOverflow:
       SendOverflow(style);
-      return false;
+      return chain()->is_words();  // The element around them has the box.
     default:
       TextSpan* const span = RootSpan(*this);
       return span && span->ApplyStyleProperty(id, style);

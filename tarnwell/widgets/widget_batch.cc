@@ -174,14 +174,7 @@ void WidgetBatch::Insert(Widget& parent, Widget& child, Widget* before) {
   if (&child == before) return;
   if (child.parent()) Remove(child);
   parent.InsertBefore(child, before);
-  if (child.chain() && child.chain()->is_words()) {
-    StyleBuilder::FollowElement(*child.chain());
-    // The element also says how they are cut off.
-    Widget* const text = child.chain()->Get(WidgetIdentifier::kConcreteWidget);
-    if (text && text->IsMounted()) {
-      text->ApplyStyleProperty(CSSPropertyID::kTextOverflow, text->style());
-    }
-  }
+  if (child.chain() && child.chain()->is_words()) StyleBuilder::FollowElement(*child.chain());
   Touch(parent);
   Note(child);
 }

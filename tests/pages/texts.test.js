@@ -3,9 +3,18 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
-const { boot, page, el, t, frame, px, rect, h, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, rest, px, rect, h, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
-before(() => boot({ width: 375, height: 667 }));
+const font = (name) => fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts', name));
+const requests = []; // To the network: a test answers them when it wants.
+let shell;
+
+before(async () => {
+  ({ shell } = await boot({
+    width: 375, height: 667,
+    prepare: (shell) => shell.setHttpRequestCallback((request) => requests.push(request.request_id)),
+  }));
+});
 
 // Whether a part of the window, in points, has a pixel of this colour.
 function has(colour, left, top, right, bottom) {
@@ -90,8 +99,7 @@ test('a part that was taken out of its text', async () => {
 
 test('a font from a stylesheet', async () => {
   const { ctx } = await page();
-  const font = fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts/blocks.woff2'));
-  ctx.appendStyleSheet(`@font-face{font-family:Blocks;src:url(data:font/woff2;base64,${font.toString('base64')})}`);
+  ctx.appendStyleSheet(`@font-face{font-family:Blocks;src:url(data:font/woff2;base64,${font('blocks.woff2').toString('base64')})}`);
   const row = el('view', 'flex-direction:row');
   const text = t('text', 'ab', 'font-family:Blocks;font-size:20px', row);
   let box;
@@ -99,6 +107,30 @@ test('a font from a stylesheet', async () => {
     text.getBoundingClientRect((rect) => { box = rect; }, true);
     return box?.width === 40;
   }, () => `the text is still ${box?.width} wide`);
+});
+
+test('whatever has words takes a font that comes late', async () => {
+  const { ctx, root } = await page();
+  ctx.appendStyleSheet('@font-face{font-family:Late;src:url(http://host/late.woff2)}');
+  await until(() => requests.length, () => 'nobody asks for the font');
+  // In this font an "a" is a square.
+  const LATE = 'height:30px;font-family:Late,"Noto Sans";font-size:25px;line-height:30px;';
+  const isSquare = (left, top) => [1, 6, 12, 18, 23].every((x) => px(left + x, top + 15)[0] < 200);
+  const words = t('text', 'a', LATE), away = t('text', 'a', LATE);
+  for (const attribute of ['value', 'placeholder']) el('input', LATE, undefined, { [attribute]: 'a' });
+  const list = el('scrollview', 'height:300px', undefined, { scrollY: true, type: 'list' });
+  const rows = Array.from({ length: 100 }, () => t('text', 'a', LATE, el('view', 'height:30px', list)));
+  await rest(); // All are mounted.
+  root.removeChild(away);
+  await frame();
+  eq([0, 30, 60].map((top) => isSquare(0, top)), [false, false, false]);
+
+  shell.notifyHttpRequestComplete(requests.pop(), 0, 200, {}, font('blocks.woff2'));
+  await until(() => isSquare(0, 0), () => 'the words never take the font');
+  root.insertBefore(away, words);
+  list.scrollIntoView(rows[90]);
+  await rest();
+  eq([0, 30, 60, 90, 120, 390].map((top) => isSquare(0, top)), Array(6).fill(true));
 });
 
 test('a text that has no room runs out at the end of its last line', async () => {
@@ -189,6 +221,31 @@ for (const tag of ['text', 'view']) {
     }
   });
 }
+
+test('words in a view are struck through and cut off as in a text', async () => {
+  await page();
+  const looks = [
+    '', 'text-decoration:line-through #f00', 'text-decoration:underline dotted', 'white-space:nowrap;text-overflow:ellipsis',
+    'white-space:nowrap;overflow:hidden;text-overflow:ellipsis',
+  ];
+  const later = looks.map((look, row) => {
+    const line = el('view', 'flex-direction:row;height:60px');
+    const [, , changed] = [['text', look], ['view', look], ['view', looks.at(-1 - row)]].map(([tag, style]) =>
+      t(tag, 'Words in a box', `${LETTERS}width:80px;${style}`, el('view', 'width:100px;overflow:hidden', line)));
+    return changed;
+  });
+  await frame();
+  later.forEach((element, row) => element.setStyle(`${LETTERS}width:80px;${looks[row]}`));
+  await frame();
+  const picture = (left, top) => {
+    const pixels = [];
+    for (let y = top; y < top + 60; y++) for (let x = left; x < left + 100; x++) pixels.push(px(x, y));
+    return String(pixels);
+  };
+  const seen = looks.map((_, row) => [0, 100, 200].map((left) => picture(left, row * 60)));
+  for (const [row, [text, view, changed]] of seen.entries()) eq([looks[row], view === text, changed === text], [looks[row], true, true]);
+  eq(new Set(seen.flat()).size, looks.length);
+});
 
 test('words take as long to change their colour as their element', async () => {
   await page();
