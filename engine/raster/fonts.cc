@@ -5,12 +5,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <mutex>
-#include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 #include FT_FREETYPE_H
+#include FT_MULTIPLE_MASTERS_H
 
 namespace engine {
 namespace {
@@ -61,6 +62,24 @@ struct OpenTypeface {
 
 namespace {
 
+// Makes a variable font a plain one. To cairo it mustn't look like the other kind: that one would
+// be varied anew for each letter, and memory be lost each time.
+void Vary(FT_Face face, const std::vector<Typeface::Variation>& variations) {
+  FT_MM_Var* axes = nullptr;
+  if (FT_Get_MM_Var(face, &axes) != 0) return;
+  std::vector<FT_Fixed> coordinates;
+  for (FT_UInt i = 0; i < axes->num_axis; ++i) {
+    const FT_Var_Axis& axis = axes->axis[i];
+    const auto varied = std::ranges::find(variations, axis.tag, &Typeface::Variation::axis);
+    constexpr float kFixed = 0x10000;
+    coordinates.push_back(varied == variations.end() ? axis.def
+                                                     : std::lround(varied->value * kFixed));
+  }
+  FT_Set_Var_Design_Coordinates(face, axes->num_axis, coordinates.data());
+  FT_Done_MM_Var(face->glyph->library, axes);
+  face->face_flags &= ~FT_FACE_FLAG_MULTIPLE_MASTERS;
+}
+
 CairoFontFace OpenFontFace(const Typeface& typeface, OpenTypeface& faces) {
   auto open = std::make_unique<OpenFace>();
   open->bytes = typeface.owner();
@@ -74,6 +93,7 @@ CairoFontFace OpenFontFace(const Typeface& typeface, OpenTypeface& faces) {
       return nullptr;
     }
   }
+  Vary(open->face, typeface.variations());
   faces.face = open->face;
   faces.glyphs.resize(std::clamp<FT_Long>(open->face->num_glyphs, 0, 0xFFFF));
   CairoFontFace face(
@@ -159,18 +179,6 @@ std::unordered_map<uint64_t, OpenTypeface>& FacesOfThread() {
   return faces;
 }
 
-std::string VariationText(const Typeface& typeface) {
-  std::string text;
-  for (const Typeface::Variation& variation : typeface.variations()) {
-    if (!text.empty()) text += ',';
-    for (int shift = 24; shift >= 0; shift -= 8) {
-      text += static_cast<char>(variation.axis >> shift & 0xFF);
-    }
-    text += '=' + std::to_string(variation.value);
-  }
-  return text;
-}
-
 }  // namespace
 
 ScaledFont OpenScaledFont(const GlyphRun& run, const PlaneMatrix& to_picture) {
@@ -206,9 +214,6 @@ ScaledFont OpenScaledFont(const GlyphRun& run, const PlaneMatrix& to_picture) {
   cairo_font_options_set_antialias(options.get(), CAIRO_ANTIALIAS_GRAY);
   cairo_font_options_set_hint_style(options.get(), CAIRO_HINT_STYLE_NONE);
   cairo_font_options_set_hint_metrics(options.get(), CAIRO_HINT_METRICS_OFF);
-  if (!typeface->variations().empty()) {
-    cairo_font_options_set_variations(options.get(), VariationText(*typeface).c_str());
-  }
   cairo_matrix_t size, scale = ToCairo(to_picture);
   cairo_matrix_init_scale(&size, run.font_size, run.font_size);
   scale.x0 = scale.y0 = 0;

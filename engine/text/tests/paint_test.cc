@@ -111,12 +111,12 @@ std::unique_ptr<Paragraph> SetInFont(const char* font, const std::u16string& tex
   return paragraph;
 }
 
-// The font also has letters as SVG, and a bar for blanks.
+// The font is wider in this weight. It also has letters as SVG, and a bar for blanks.
 TEST(Paint, LettersAndBlanksAreWhatTheFontHasForThem) {
-  const auto bitmap = Paint(*SetInFont("varied.ttf", u"a a ", 3));
+  const auto bitmap = Paint(*SetInFont("varied.ttf", u"a a ", 4));
   std::string ink;
   for (int x = 15; x < 210; x += 10) ink += bitmap->Row(50)[x] == 0xFF000000 ? '#' : '.';
-  EXPECT_EQ(ink, "########..#####.....");
+  EXPECT_EQ(ink, "#########..######...");
 }
 
 TEST(Paint, MadeUpBoldLettersAreThickerInTheSameRoom) {
