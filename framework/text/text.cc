@@ -238,7 +238,6 @@ void RenderText::Take(ui::Ref<ui::Paragraph> paragraph, Builder& builder) {
   paragraph_ = paragraph.value();
   has_old_look_ = false;
   width_ = -1;
-  fonts_ = window().fonts().changes();
   words_ = builder.TakeWords();
   has_boxes_ = builder.has_boxes();
   if (selection_) selection_->TextChanged(WholeText());
@@ -269,8 +268,6 @@ void RenderText::MeasureBoxes(float width) {
 
 void RenderText::Prepare(float width) {
   const HandleScope scope;
-  // Rows of lists are measured before they come to the page.
-  if (fonts_ != window().fonts().changes()) paragraph_ = {};
   if (paragraph_.IsNull()) {
     Builder builder(props, boxes_);
     const ui::Ref<ui::Paragraph> paragraph = builder.Build(root());

@@ -41,7 +41,7 @@ class RenderText final : public RenderObject {
   // What the text around this span is told next is another look of letters that stay in place.
   static void WillTellLook(const RenderTextSpan& span);
   void ToldChange(bool children_changed);
-  // Takes the fonts that have come since it was last built or told.
+  // Takes the fonts that have come since it was made or last told.
   void FollowFonts();
   void Attached() override { FollowFonts(); }
   // Words that wait for this font have come to be shown, or not to be shown.

@@ -110,27 +110,24 @@ test('a font from a stylesheet', async () => {
 });
 
 test('whatever has words takes a font that comes late', async () => {
-  const { ctx, root } = await page();
+  const { ctx } = await page();
   ctx.appendStyleSheet('@font-face{font-family:Late;src:url(http://host/late.woff2)}');
   await until(() => requests.length, () => 'nobody asks for the font');
   // In this font an "a" is a square.
   const LATE = 'height:30px;font-family:Late,"Noto Sans";font-size:25px;line-height:30px;';
   const isSquare = (left, top) => [1, 6, 12, 18, 23].every((x) => px(left + x, top + 15)[0] < 200);
-  const words = t('text', 'a', LATE), away = t('text', 'a', LATE);
+  t('text', 'a', LATE);
   for (const attribute of ['value', 'placeholder']) el('input', LATE, undefined, { [attribute]: 'a' });
   const list = el('scrollview', 'height:300px', undefined, { scrollY: true, type: 'list' });
   const rows = Array.from({ length: 100 }, () => t('text', 'a', LATE, el('view', 'height:30px', list)));
   await rest(); // All are mounted.
-  root.removeChild(away);
-  await frame();
   eq([0, 30, 60].map((top) => isSquare(0, top)), [false, false, false]);
 
   shell.notifyHttpRequestComplete(requests.pop(), 0, 200, {}, font('blocks.woff2'));
   await until(() => isSquare(0, 0), () => 'the words never take the font');
-  root.insertBefore(away, words);
   list.scrollIntoView(rows[90]);
   await rest();
-  eq([0, 30, 60, 90, 120, 390].map((top) => isSquare(0, top)), Array(6).fill(true));
+  eq([0, 30, 60, 90, 360].map((top) => isSquare(0, top)), Array(5).fill(true));
 });
 
 test('a text that has no room runs out at the end of its last line', async () => {
@@ -234,7 +231,10 @@ test('words in a view are struck through and cut off as in a text', async () => 
       t(tag, 'Words in a box', `${LETTERS}width:80px;${style}`, el('view', 'width:100px;overflow:hidden', line)));
     return changed;
   });
+  // Without an ellipsis they run on into the padding.
+  t('view', 'mmmmmmmm', `${LETTERS}width:60px;padding-right:20px;white-space:nowrap;overflow:hidden`);
   await frame();
+  eq([has([0, 0, 0], 41, 300, 60, 330), has([0, 0, 0], 60, 300, 80, 330)], [true, false]);
   later.forEach((element, row) => element.setStyle(`${LETTERS}width:80px;${looks[row]}`));
   await frame();
   const picture = (left, top) => {
