@@ -153,8 +153,8 @@ void WidgetSink::StyleChanged(ShadowNode& node, const ComputedStyle* old_style,
     fixed_nodes_changed_ = true;
   }
   base::RefPtr<const StyleShadowNode> moving;
-  node.style_data.has_moved |= new_style.IsInMotion();
-  if (node.style_data.has_moved) {
+  node.style_data.may_move |= new_style.IsInMotion();
+  if (node.style_data.may_move) {
     moving =
         StyleShadowNodeOf(node, node.style_data.was_away ? nullptr : old_style, new_style, changed);
   }
@@ -193,7 +193,7 @@ void WidgetSink::Connected(ShadowNode& node) {
 }
 
 void WidgetSink::Disconnecting(ShadowNode& node) {
-  if (node.style_data.has_moved) batch().at_rest.push_back(node.view_tag());
+  if (std::exchange(node.style_data.may_move, false)) batch().at_rest.push_back(node.view_tag());
   if (!node.HasFlag(ShadowNodeFlags::kPositionFixed)) return;
   // It leaves with its parent.
   node.ClearFlag(ShadowNodeFlags::kPositionFixed);

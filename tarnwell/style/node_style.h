@@ -26,8 +26,9 @@ struct NodeStyle {
   // Kept so that a change of the inline style or of inherited values needs no selector matching.
   base::RefPtr<const MatchedRules> matched_rules;
 
-  // It had animations or transitions once. What these have begun may outlast them.
-  bool has_moved = false;
+  // It has had animations or transitions since it came into the page. What these have begun may
+  // outlast them.
+  bool may_move = false;
   // The node has left the page and got no style since: where it comes back it moves from nowhere.
   bool was_away = false;
 };

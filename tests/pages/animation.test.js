@@ -45,6 +45,21 @@ test('each property has its own time, also behind one that can\'t move', async (
   eq(heard, [['transitionend', 'opacity', 0.2]]);
 });
 
+test('an element that is caught while it glides stands where the script puts it', async () => {
+  const { ctx } = await page();
+  ctx.appendStyleSheet('.gliding { transition: left 1000s linear }');
+  const box = el('view', 'position:absolute;left:0;top:0;width:50px;height:50px;background-color:#f00');
+  box.setClass('gliding');
+  await frame();
+  box.updateStyle('left:100px');
+  await frame();
+  box.setClass('');
+  await frame();
+  box.updateStyle('left:60px');
+  await frame();
+  eq([px(10, 10), px(62, 10), px(108, 10)], [WHITE, RED, RED]);
+});
+
 test('what is visible at one end of an animation is seen all the way', async () => {
   const { ctx } = await page();
   ctx.appendStyleSheet('@keyframes hide { to { visibility: hidden } } @keyframes show { from { visibility: hidden } }');

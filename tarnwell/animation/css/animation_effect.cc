@@ -72,16 +72,18 @@ AnimationMoment AnimationEffect::At(double local_time) const {
                         (moment.phase == kBefore && FillsBackwards(timing.fill_mode)) ||
                         (moment.phase == kAfter && FillsForwards(timing.fill_mode));
 
-  const double time = std::clamp(local_time - timing.delay, 0.0, active);
-  // At the end it is the whole count: rounded, the quotient may lie beyond, at the next start.
-  const double overall = timing.duration == 0 || time == active
-                             ? (moment.phase == kBefore ? 0 : timing.iteration_count)
-                             : time / timing.duration;
+  // The iterations that have passed. Rounded, the quotient may lie beyond the last one.
+  double overall = 0;
+  if (moment.phase == kAfter) {
+    overall = timing.iteration_count;
+  } else if (timing.duration > 0) {
+    const double time = std::clamp(local_time - timing.delay, 0.0, active);
+    overall = std::min(time / timing.duration, timing.iteration_count);
+  }
   double progress = std::isinf(overall) ? 0 : std::fmod(overall, 1);
   // The end belongs to the last iteration, not to one after it.
-  if (progress == 0 && moment.phase != kBefore && time == active && timing.iteration_count != 0) {
-    progress = 1;
-  }
+  const bool is_at_end = moment.phase != kBefore && overall == timing.iteration_count;
+  if (progress == 0 && is_at_end && overall != 0) progress = 1;
   moment.iteration = std::isinf(overall) ? overall : std::floor(overall) - (progress == 1 ? 1 : 0);
 
   const bool backwards = GoesBackwards(timing.direction, moment.iteration);

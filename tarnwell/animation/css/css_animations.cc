@@ -284,15 +284,12 @@ CSSAnimations::Shown CSSAnimations::Compose() {
 
 bool CSSAnimations::IsMoving() const {
   const auto is_moving = [&](const CSSAnimation& animation) {
-    if (animation.moment.phase == Phase::kNone) return true;  // Nobody has heard of it yet.
-    // It may have got other times since somebody heard of it, also while it rests.
     const AnimationMoment moment = animation.effect.At(animation.clock.At(now_));
-    if (animation.clock.is_paused) {
-      return moment.phase != animation.moment.phase ||
-             moment.iteration != animation.moment.iteration;
-    }
-    return !animation.clock.start_time || animation.moment.phase != Phase::kAfter ||
-           moment.phase != Phase::kAfter;
+    // Scripts move one by its delay, too, also while it is paused.
+    const bool is_news =
+        moment.phase != animation.moment.phase || moment.iteration != animation.moment.iteration;
+    const bool goes_on = !animation.clock.start_time || moment.phase != Phase::kAfter;
+    return is_news || (goes_on && !animation.clock.is_paused);
   };
   return !transitions_.empty() || std::ranges::any_of(animations_, is_moving);
 }

@@ -173,6 +173,8 @@ TEST(CSSAnimations, RepeatTurnAndStep) {
       {"op 1s linear 4 alternate forwards", 2.25, .25f},
       {"op 1s linear 4 alternate forwards", 9, 0},
       {"op 1s linear 2.5 forwards", 9, .5f},
+      {"op .2s linear 3 forwards", 9, 1},     // .2 * 3 / .2 is more than 3,
+      {"op .35s steps(4) 3 forwards", 9, 1},  // .35 * 3 / .35 is less.
       {"op 1s steps(4,start) 1s backwards", .5, 0},
       {"op 1s linear reverse", .25, .75f},
       {"op 1s linear infinite", 1000000.25, .25f},
@@ -212,6 +214,20 @@ TEST(CSSAnimations, StartPaused) {
   box.Frames({0});
   EXPECT_FALSE(box.IsMoving());
   EXPECT_EQ(box.Style("animation:none").Events(), "start 0, cancel 0");
+}
+
+TEST(CSSAnimations, ScriptsMoveAPausedOneByItsDelay) {
+  AnimatedBox box;
+  box.Style("animation:op 1s linear 1s paused").Frames({0});
+  for (const auto& [delay, opacity, events] :
+       {std::tuple("-.25s", .25f, "start 0.25"), {"-.5s", .5f, ""}, {"-2s", 1, "end 1"}}) {
+    SCOPED_TRACE(delay);
+    box.Style(std::string("animation:op 1s linear paused; animation-delay:") + delay);
+    EXPECT_EQ(box.IsMoving(), *events != 0);  // A frame has to tell of it.
+    EXPECT_EQ(box.opacity(), opacity);
+    EXPECT_EQ(box.Frames({1}).Events(), events);
+    EXPECT_FALSE(box.IsMoving());
+  }
 }
 
 TEST(CSSAnimations, GoOnThroughTheFirstHiddenStyle) {
