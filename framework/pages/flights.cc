@@ -14,6 +14,9 @@ namespace framework {
 
 namespace {
 
+// A page may have to load something first. One that comes later has another reason than the touch.
+constexpr TimeDelta kLongestAnswer = std::chrono::seconds(10);
+
 // Those with a size that are seen when their page is at rest, the first of each tag.
 std::vector<std::pair<RenderHero*, Rect>> HeroesIn(Page& page) {
   const Size window = page.size();
@@ -75,7 +78,10 @@ void Flights::Visit(vm::Visitor& visitor) const {
   visitor.Visit(touched_);
 }
 
-void Flights::Touched() { touched_ = std::exchange(now_touched_, nullptr); }
+void Flights::Touched() {
+  touched_ = std::exchange(now_touched_, nullptr);
+  touched_at_ = TimePoint::Now();
+}
 
 // ---- The way --------------------------------------------------------------------------------
 
@@ -109,11 +115,14 @@ void Flights::Begin(Page& lower, Page& upper, bool opens, bool by_finger) {
   if (!IsGone() && parent()) parent()->Insert(*this, nullptr);
 }
 
-// A page comes out of the container that was touched last, and goes back where it came from.
+// A page comes out of the container whose touch has opened it, and goes back where it came from.
 void Flights::BeginCard(Page& lower, Page& upper) {
   std::erase_if(opened_, [](const auto& row) { return !row.first->attached(); });
-  // The next page may come without a touch.
-  if (opens_ && touched_) opened_.emplace_back(&upper, std::exchange(touched_, nullptr));
+  if (opens_) {
+    RenderOpenContainer* const container = std::exchange(touched_, nullptr);
+    const bool is_answer = TimePoint::Now() - touched_at_ < kLongestAnswer;
+    if (container && is_answer) opened_.emplace_back(&upper, container);
+  }
   const auto row = std::ranges::find(opened_, &upper, [](const auto& row) { return row.first; });
   if (row == opened_.end()) return;
   RenderOpenContainer* const container = row->second;

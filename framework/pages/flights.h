@@ -126,8 +126,9 @@ class Flights final : public RenderObject, public PageListener {
 
   std::optional<Card> card_;
   std::vector<std::pair<Page*, RenderOpenContainer*>> opened_;  // from where each page came
-  RenderOpenContainer* touched_ = nullptr;                      // by the last finger
-  RenderOpenContainer* now_touched_ = nullptr;                  // of this touch, until it is told
+  RenderOpenContainer* touched_ = nullptr;  // by the last finger, unless it has opened a page
+  TimePoint touched_at_;
+  RenderOpenContainer* now_touched_ = nullptr;  // of this touch, until it is told
 };
 
 }  // namespace framework

@@ -32,7 +32,7 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   // --- Layout ---
 
   void LayOutAgain() override {
-    if (size().height > 0 && waiting_) ScrollTo(*std::exchange(waiting_, {}));
+    if (size().height > 0 && asked_early_) ScrollTo(*std::exchange(asked_early_, {}));
     RenderObject* sheet = first_child();
     if (!sheet) return;
     float height = static_cast<float>(share_ * size().height);
@@ -119,8 +119,10 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   void SetSnapSizes(Floats sizes) { props_.snap_sizes.assign(sizes.begin(), sizes.end()); }
 
   void ScrollTo(const SheetScrollOptions& options) {
-    // A script may show it and open it in one go.
-    if (!(size().height > 0)) return void(waiting_ = options);
+    if (!(size().height > 0)) {
+      asked_early_ = options;
+      return;
+    }
     const double wanted =
         Limited(options.by_pixels ? options.pixels / size().height : options.size);
     movement_ = Movement();
@@ -203,7 +205,8 @@ class RenderDraggableSheet final : public RenderObject, public DragTaker, public
   Alarm rests_;                                          // unless it moves again before
   std::optional<std::pair<double, double>> drag_start_;  // place of the finger, share
 
-  std::optional<SheetScrollOptions> waiting_;  // until it has a size
+  // Of a script that shows the sheet and opens it in one go: it has no size yet.
+  std::optional<SheetScrollOptions> asked_early_;
 
   Movement movement_;             // in points
   std::optional<double> target_;  // none: a glide's

@@ -187,12 +187,15 @@ struct OpenContainer : Element {
 
 TEST(FlightsTest, APageComesOutOfTheCardThatWasTouched) {
   Window window(1, 1, 375, 667);
-  Element root(window), second(window), third(window);
+  Element root(window), second(window);
+  Element others[] = {Element(window), Element(window), Element(window)};
   OpenContainer card(window);
   BONodeStyleSetMarginLeft(card.node, 20);
   BONodeStyleSetMarginTop(card.node, 20);
   root.Append(card);
-  for (Element* page : {&second, &third}) page->Color(kBlue).Width(375).Height(667);
+  for (Element* page : {&second, &others[0], &others[1], &others[2]}) {
+    page->Color(kBlue).Width(375).Height(667);
+  }
   window.Show(root);
   window.Settle();
   const auto tap = [&](double x, double y) {
@@ -230,12 +233,27 @@ TEST(FlightsTest, APageComesOutOfTheCardThatWasTouched) {
   EXPECT_EQ(kRed, window.At(60, 60));
   EXPECT_EQ(kWhite, window.At(130, 60));
 
-  tap(200, 400);
-  window.Show(third, RouteType::kNavigateTo, 3, 10);
-  EXPECT_FALSE(grows_out_of_card());
-  window.Settle();
-  EXPECT_EQ(kBlue, window.At(370, 660));
-  EXPECT_EQ((std::vector<uint32_t>{0, 8, 9, 10}), window.routes_done);
+  const std::pair<const char*, std::function<void()>> kOtherReasons[] = {
+      {"a script", [] {}},
+      {"a script, long after a touch",
+       [&] {
+         tap(50, 50);
+         window.Pass(std::chrono::minutes(1));
+       }},
+      {"a touch beside the card", [&] { tap(200, 400); }},
+  };
+  for (int i = 0; i < 3; ++i) {
+    SCOPED_TRACE(kOtherReasons[i].first);
+    kOtherReasons[i].second();
+    window.Show(others[i], RouteType::kNavigateTo, 3 + i, 10);
+    EXPECT_FALSE(grows_out_of_card());
+    window.Settle();
+    EXPECT_EQ(kBlue, window.At(370, 660));
+    window.Call<Slot::kPopPages>(1, false, 11u);
+    window.Settle();
+    EXPECT_EQ(kRed, window.At(60, 60));
+  }
+  EXPECT_EQ((std::vector<uint32_t>{0, 8, 9, 10, 11, 10, 11, 10, 11}), window.routes_done);
 }
 
 }  // namespace

@@ -101,6 +101,14 @@ test('a sheet is drawn up', async () => {
   room.scrollTo({ pixels: 150 });
   await frame();
   eq([px(100, 440), px(100, 460)], [WHITE, RED]);
+
+  // Shown and opened in one go.
+  root.removeChild(room);
+  const dialog = el('draggable-sheet', 'width:375px;height:600px', root);
+  el('view', 'height:100%;background-color:#f00', dialog);
+  dialog.scrollTo({ pixels: 450 });
+  await frame();
+  eq([px(100, 140), px(100, 160)], [WHITE, RED]);
 });
 
 test('a sheet begins at the size that comes with new limits', async () => {

@@ -48,7 +48,7 @@ class DraggableSheetShadowNode final : public ElementNode<DraggableSheet> {
     options.duration_ms = base::SaturatedCast<int32_t>(given["duration"].ToNumber());
     const std::string* easing = given["easingFunction"].As<std::string>();
     options.easing = easing ? *easing : "undefined";
-    MutateConcreteWidgetOnUIThread<DraggableSheet>(
+    CallConcreteWidget<DraggableSheet>(
         [options = std::move(options)](DraggableSheet& widget) { widget.ScrollTo(options); });
   }
 };
