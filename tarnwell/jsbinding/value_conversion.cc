@@ -16,9 +16,9 @@ namespace {
 using binding::PlainJSValue;
 
 // Scripts may give objects that lead to all others of a program, or lists that claim to have four
-// billion elements. Nobody looks deeper than three levels.
+// billion elements. Nobody looks deeper than three levels, or at thousands of values.
 constexpr int kMaxDepth = 8;
-constexpr int kMaxValues = 1'000'000;
+constexpr int kMaxValues = 100'000;
 
 class Reader {
  public:
@@ -41,7 +41,7 @@ class Reader {
     if (BindingBase* native = data_.NativeOf(value)) return native;
     if (value->IsArrayBuffer() || value->IsArrayBufferView()) return GetBytes(value);
     const auto object = value.As<v8::Object>();
-    if (std::ranges::find(around_, object) != around_.end()) return {};
+    if (std::ranges::find(around_, object) != around_.end()) return {};  // It contains itself.
     around_.push_back(object);
     PlainJSValue result = IsList(value) ? ReadList(object, depth) : ReadObject(object, depth);
     around_.pop_back();
@@ -102,7 +102,7 @@ class Reader {
   v8::Isolate* const isolate_;
   const v8::Local<v8::Context> context_;
   int values_left_ = kMaxValues;
-  std::vector<v8::Local<v8::Object>> around_;  // The objects that are being read.
+  std::vector<v8::Local<v8::Object>> around_;  // Being read, from the outermost one inwards.
 };
 
 struct Writer {

@@ -9,6 +9,10 @@ const addon = path.join(process.env.BIN, 'tarnwell_scripts_test.node');
 
 test('attributes reach an element as plain values', () => {
   const element = require(addon).element();
+  // A tree whose nodes know their parents, and something deep.
+  const tree = { children: [] };
+  for (let i = 0; i < 2; ++i) tree.children.push({ parent: tree, i });
+  const nested = (levels, innermost) => levels > 0 ? { a: nested(levels - 1, innermost) } : innermost;
   const bad = { a: new Number(2), b: new Boolean(false), get c() { throw 1; } };
   for (const [value, expected] of [
     [[1, , 3], [1, null, 3]],
@@ -17,6 +21,8 @@ test('attributes reach an element as plain values', () => {
     ['text', 'text'],
     [undefined, null],
     [element, element],
+    [tree, { children: [{ parent: null, i: 0 }, { parent: null, i: 1 }] }],
+    [nested(20, 1), nested(9, null)],
   ]) {
     element.setAttribute('name', value);
     assert.deepEqual(element.given, { name: expected });
