@@ -5,7 +5,6 @@
 #include "tarnwell/animation/worklet/keyboard_animation_controller.h"
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/base/logging.h"
-#include "tarnwell/css/developer_log.h"
 #include "tarnwell/css/stylesheet.h"
 #include "tarnwell/renderer/flutter_engine.h"
 #include "tarnwell/renderer/splash_cache.h"
@@ -154,9 +153,7 @@ void Window::Attach(const RouteEvent& event, const PushedPage& page) {
       TakeSplashLater(runtime_, weak_from_this(), event.page_config->splash_key);
     }
   } else {
-    css::TellDeveloper(css::DeveloperLogLevel::kError,
-                       "Page " + std::to_string(page.id) +
-                           " can't be shown: attach has to come before startRender");
+    TARNWELL_LOG(kError) << "Page " << page.id << " has no render object and can't be shown";
     if (const auto runtime = runtime_.Lock()) runtime->router().OnNotAttached(event);
   }
   if (page.on_attached) page.on_attached();

@@ -5,6 +5,7 @@
 
 #include "tarnwell/base/logging.h"
 #include "tarnwell/css/css_apply_context.h"
+#include "tarnwell/css/developer_log.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/style/style_sink.h"
@@ -127,7 +128,8 @@ void ShadowTree::StartRender(const std::function<void()>& on_started) {
   if (ShadowNode* top = TopNode()) {
     top->ConnectToShadowTree();
   } else {
-    TARNWELL_LOG(kError) << "root node is not attached";
+    css::TellDeveloper(css::DeveloperLogLevel::kError,
+                       "nothing is shown: startRender has to come after attach");
   }
   MarkNeedsRecalcStyle();
   Update();

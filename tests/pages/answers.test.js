@@ -53,6 +53,16 @@ test('a function that comes too late to be called is reported, once for its even
   eq(logs, ['onScrollToLowerEvent counts only if it is registered before the element is shown']);
 });
 
+test('what a page gets wrong is told', async () => {
+  const { ctx } = await page();
+  logs.length = 0;
+  const view = el('scrollview', '', undefined, { scrollY: 'true', scrollX: false, scrollTop: '5px', lowerThreshold: null });
+  view.setAttributes({ scrollY: true, type: 'list' });
+  eq(logs, ["scrollview: scrollY can't be the text 'true'"]);
+  new TarnwellGlobal.PageContext(5, 1).startRender();
+  eq(logs.splice(1), ['nothing is shown: startRender has to come after attach']);
+});
+
 test("a page's colour and flags are read, and nothing else of its configuration", async () => {
   const touched = [];
   const spy = (object) => Object.defineProperty(object, 'page', { enumerable: true, get: () => touched.push('page') });

@@ -28,14 +28,15 @@ void SetListItem(ShadowNode& node, const binding::PlainJSValue&) {
 void TellIgnored(const ShadowNode& node, std::string_view name,
                  const binding::PlainJSValue& value) {
   const bool* boolean = value.As<bool>();
-  if (value.As<std::monostate>() || (boolean && !*boolean)) return;  // It was taken back.
-  const std::string kind = boolean                   ? "a boolean"
-                           : value.As<double>()      ? "a number"
-                           : value.As<std::string>() ? "a text"
-                                                     : "an object";
-  css::TellDeveloper(
-      css::DeveloperLogLevel::kWarning,
-      node.tag_name().Utf8() + " ignores " + std::string(name) + ", for it is " + kind);
+  if (value.As<std::monostate>() || (boolean && !*boolean)) return;  // It is taken back.
+  constexpr size_t kLongest = 40;
+  const std::string* text = value.As<std::string>();
+  const std::string given = text                 ? "the text '" + text->substr(0, kLongest) + "'"
+                            : boolean            ? "true"
+                            : value.As<double>() ? "a number"
+                                                 : "an object";
+  css::TellDeveloper(css::DeveloperLogLevel::kWarning,
+                     node.tag_name().Utf8() + ": " + std::string(name) + " can't be " + given);
 }
 
 uint32_t ToUint32(double number) {

@@ -174,7 +174,7 @@ inline constexpr Attribute<Props> kListItemAttribute{"listItem", nullptr, nullpt
 // For elements without a table: "hidden" and "listItem".
 void HandleSharedAttributes(ShadowNode& node, const binding::JSArguments& attributes);
 
-// To the developer of the page: "true" switches nothing on.
+// To the developer of the page, who may have written 'true' for true.
 void TellIgnored(const ShadowNode& node, std::string_view name, const binding::PlainJSValue& value);
 
 // --- The node ---
