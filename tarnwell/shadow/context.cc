@@ -77,29 +77,25 @@ base::RefPtr<Node> CreateTextNode(ContextBinding& self, const std::string& text)
 // --- Showing it ---
 
 void Attach(ContextBinding& self, ScriptCall& call) {
-  if (call.count() <= 2 && !call.Argument<ShadowNode*>(0)) {
-    throw ScriptError{"context.attach expects first parameter to be a valid Node"};
-  }
+  const base::RefPtr root(call.Argument<ShadowNode*>(0));
+  if (!root) throw ScriptError{"context.attach expects first parameter to be a valid Node"};
   self.root = call.Argument<ScriptFunctionPtr>(0);
   if (call.count() > 2) return;
   if (call.count() == 2) self.host = call.Argument<ScriptFunctionPtr>(1);
-  const bool has_new_roots = self.document().tree().SetRoot(
-      base::RefPtr(call.Argument<ShadowNode*>(0)),
-      base::RefPtr(call.count() == 2 ? call.Argument<ShadowNode*>(1) : nullptr), self.is_bar());
+  const base::RefPtr host(call.count() == 2 ? call.Argument<ShadowNode*>(1) : nullptr);
+  const bool has_new_roots = self.document().tree().SetRoot(root, host, self.is_bar());
   if (has_new_roots) self.ShowNewRoots();
 }
 
-// Calls the script once, on its thread, whoever tells it how often. Until then the page is kept: a
-// script that waits for the call may have nothing else that leads to it.
+// Calls the script once, on its thread, whoever tells it how often. Until then the page is kept:
+// a script that waits for the call may be the only one that knows it.
 base::Closure CallOnce(ScriptFunctionPtr callback, ScriptFunctionPtr page,
                        base::RefPtr<base::TaskRunner> js_runner) {
   struct Call {
-    std::atomic<bool> is_made{false};
     ScriptFunctionPtr callback, page;
+    std::atomic<bool> is_made{false};
   };
-  const auto call = std::make_shared<Call>();
-  call->callback = std::move(callback);
-  call->page = std::move(page);
+  const std::shared_ptr<Call> call(new Call{std::move(callback), std::move(page)});
   return [call, js_runner = std::move(js_runner)] {
     if (call->is_made.exchange(true)) return;
     base::TaskRunner::RunNowOrPostTask(

@@ -94,6 +94,21 @@ test('words that leave a text keep what has just come into them', async () => {
   eq((await rect(box)).width, 30);
 });
 
+test('words that move into another element are cut off as that one says', async () => {
+  const { ctx } = await page();
+  const text = 'MMMMMMMMMMMM', words = ctx.createTextNode(text);
+  const [ellipsis, clip, first, second] = ['ellipsis', 'clip', 'ellipsis', 'clip']
+    .map((how) => el('view', `width:60px;height:20px;overflow:hidden;white-space:nowrap;text-overflow:${how}`));
+  for (const element of [ellipsis, clip]) element.appendChild(ctx.createTextNode(text));
+  const shown = (line) => Array.from({ length: 60 * 20 }, (_, i) => px(i % 60, 20 * line + Math.floor(i / 60))[0]);
+  for (const [element, line] of [[second, 1], [first, 0], [second, 1]]) {
+    element.appendChild(words);
+    await frame();
+    eq(shown(line + 2), shown(line));
+  }
+  eq(different(shown(0), shown(1)) > 0, true);
+});
+
 test('a box among words has no size while they are not displayed', async () => {
   await page();
   const around = el('view'), box = el('view', 'width:30px;height:20px', el('text', '', around));

@@ -5,7 +5,8 @@ const path = require('node:path');
 const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  addon, boot, page, el, frame, rest, px, rect, h, once, until, sooner_or_later, routeDone, eq, RED, BLUE, WHITE,
+  addon, boot, page, el, frame, rest, px, rect, h, once, until, sooner_or_later, routeDone, eq, PATIENCE, RED, BLUE,
+  WHITE,
 } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
@@ -282,6 +283,22 @@ test('a picture stays until the next one is there, which then fades in', async (
   await told(3);
   await frame();
   eq(px(25, 25), WHITE);
+});
+
+test('an image that is out of the page when its picture comes tells of it when it is back', async () => {
+  const { root } = await fresh();
+  const image = el('image', 'width:100px;height:50px', undefined, { src: 'late/once/half.png' });
+  await until(() => late.length, () => 'nobody asks for the picture');
+  shell.notifyResourceLoad(late.pop(), BYTES);
+  // It is shown, but scripts haven't heard of that yet.
+  for (const start = Date.now(); String(px(25, 25)) !== String(RED) && Date.now() - start < PATIENCE;);
+  root.removeChild(image);
+  await frame();
+  eq(events, []);
+  root.appendChild(image);
+  await told(1);
+  await frame();
+  eq(heard(image), [['load', { width: 100, height: 50 }]]);
 });
 
 test('an image outlives the window that was the first to show it', async () => {

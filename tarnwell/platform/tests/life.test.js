@@ -6,7 +6,7 @@ const test = require('node:test');
 const v8 = require('node:v8');
 const vm = require('node:vm');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, frame, tap, until, eq, ok } = require('../../../tests/pages/page.js');
+const { addon, boot, page, el, frame, px, tap, until, eq, ok, RED } = require('../../../tests/pages/page.js');
 
 v8.setFlagsFromString('--expose-gc');
 const gc = vm.runInNewContext('gc');
@@ -33,7 +33,10 @@ function watch() {
   };
 }
 
-test.before(() => boot({ width: 100, height: 100 }));
+let shell;
+test.before(async () => {
+  ({ shell } = await boot({ width: 100, height: 100 }));
+});
 
 test('a page keeps its elements with their functions', async () => {
   const context = (await page(1)).ctx;
@@ -77,6 +80,48 @@ test('what scripts drop goes', async () => {
   if (process.env.ASAN_OPTIONS) return;
   const more = process.memoryUsage().rss - after_five;
   ok(more < 30e6, `${more / 1e6} MB more`);
+});
+
+test('a script that waits for its page goes on, also if nobody else knows it', async () => {
+  const watched = watch();
+  let count = 0;
+  const open = async (id, window = 1) => {
+    const ctx = new TarnwellGlobal.PageContext(id, window);
+    watched.register(ctx);
+    ctx.attach(ctx.createElement('empty', 'view'));
+    await new Promise((done) => ctx.startRender(done));
+    ++count;
+  };
+  for (let id = 2000; id < 2003; ++id) {
+    shell.notifyAppLaunch(1, id, {});
+    open(id);
+    gc();
+    await until(() => count === id - 1999, () => `${count} of the pages have come`);
+  }
+  open(2003); // Nobody goes there.
+  // This window closes before it can show anything.
+  shell.createWindow(2, process.env.BIN, 9, 9, 2, true, new ArrayBuffer(8 + 18 * 18 * 4), addon);
+  open(2004, 2);
+  shell.destroyWindow(2);
+  await page();
+  await watched.gone(5);
+  eq(count, 3);
+});
+
+test('an element keeps the style that it gets after its page has gone', async () => {
+  const watched = watch();
+  const element = (() => {
+    const ctx = new TarnwellGlobal.PageContext(2010, 1);
+    watched.register(ctx);
+    return ctx.createElement('empty', 'view');
+  })();
+  await watched.gone(1);
+  element.setStyle('width:50px;height:50px;background-color:#00f');
+  element.updateStyle('background-color:#f00');
+  const { root } = await page();
+  root.appendChild(element);
+  await frame();
+  eq(px(25, 25), RED);
 });
 
 // An answer that never comes keeps nobody.

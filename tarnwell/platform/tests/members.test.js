@@ -86,6 +86,7 @@ test('wrong calls say what is expected', () => {
       ['removeChild', [1], 'not implemented'],
       ['replaceChild', [view], 'Node.replaceChild expects 2 parameters']),
     ...of(page,
+      ['attach', [undefined], 'context.attach expects first parameter to be a valid Node'],
       ['createElement', ['empty'], 'context.createElement requires 2 argument'],
       ['createTextNode', [], 'context.createTextNode requires 1 argument'],
       ['appendStyleSheet', [], 'AppendStyleSheet expects 1 or 2 parameters'],
@@ -185,4 +186,11 @@ test('names and options', () => {
   eq([page.id, page.getWindowId(), new TarnwellGlobal.AppBarContext(2 ** 32 + 1, 1).id], [1, 1, 2 ** 32 + 1]);
   eq([TarnwellGlobal.PageContext(1, 1), page instanceof TarnwellGlobal.PageContext], [undefined, true]);
   eq(new view.constructor().length(), undefined);
+});
+
+// Frameworks wrap data in proxies, which our members don't know. They tell it by what an object calls itself.
+test('an element is no data', () => {
+  const says = (object) => Object.prototype.toString.call(object);
+  eq([make(), page.createTextNode('a'), page].map(says),
+    ['[object ViewShadowNode]', '[object TextShadowNode]', '[object PageContext]']);
 });

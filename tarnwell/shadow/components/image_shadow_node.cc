@@ -72,18 +72,20 @@ class ImageShadowNode final : public ElementNode<Image> {
   }
 
   void OnLoad(uint32_t width, uint32_t height) {
-    if (!IsConnected()) return TellWhenBack([=](auto& self) { self.OnLoad(width, height); });
-    width_ = width;
-    height_ = height;
-    is_loaded_ = true;
-    Trigger("load", {{"width", width}, {"height", height}});
+    TellInPage([=, this] {
+      width_ = width;
+      height_ = height;
+      is_loaded_ = true;
+      Trigger("load", {{"width", width}, {"height", height}});
+    });
   }
 
   void OnError(const std::string& src) {
-    if (!IsConnected()) return TellWhenBack([src](auto& self) { self.OnError(src); });
-    Trigger("error", {{"errMsg", "load " + src + " fail"}});
-    // A data URL may be megabytes long.
-    css::TellDeveloper(css::DeveloperLogLevel::kWarning, "load " + src.substr(0, 200) + " fail");
+    TellInPage([=, this] {
+      Trigger("error", {{"errMsg", "load " + src + " fail"}});
+      // A data URL may be megabytes long.
+      css::TellDeveloper(css::DeveloperLogLevel::kWarning, "load " + src.substr(0, 200) + " fail");
+    });
   }
 
   void OnTextureSize(int64_t bytes) {
@@ -100,7 +102,7 @@ class ImageShadowNode final : public ElementNode<Image> {
     const binding::PlainJSValue* src = has("src");
     if (src && src->As<std::string>()) {  // Nothing else changes the picture.
       is_loaded_ = false;
-      missed_ = nullptr;
+      untold_ = nullptr;
       if (tree()) tree()->PreloadImage(props().src);
     }
     if (has("mode")) SetClassesOfMode();
@@ -110,12 +112,17 @@ class ImageShadowNode final : public ElementNode<Image> {
     }
   }
 
-  // It was taken out of the page while the news were on their way, and the widget tells them once.
-  void TellWhenBack(std::function<void(ImageShadowNode&)> tell) { missed_ = std::move(tell); }
+  // The widget reports a picture once, maybe while a script has taken the image out of the page.
+  void TellInPage(base::Closure tell) {
+    if (IsConnected()) return tell();
+    untold_ = std::move(tell);
+  }
   void ConnectCompanion() override {
-    const auto missed = std::exchange(missed_, nullptr);
-    if (!missed || !IsInflated()) return;  // A new widget tells them itself.
-    tree()->AddRenderCompletionTask([self = base::RefPtr(this), missed] { missed(*self); });
+    if (!IsInflated()) untold_ = nullptr;  // Its new widget reports it again.
+    if (!untold_) return;
+    tree()->AddRenderCompletionTask([self = base::RefPtr(this)] {
+      if (const auto tell = std::exchange(self->untold_, nullptr)) self->TellInPage(tell);
+    });
   }
 
   // What the page's stylesheets say of a side that follows the picture.
@@ -175,7 +182,7 @@ class ImageShadowNode final : public ElementNode<Image> {
     AdjustAmountOfExternalAllocatedMemory(bytes - std::exchange(external_memory_, bytes));
   }
 
-  std::function<void(ImageShadowNode&)> missed_;
+  base::Closure untold_;
   bool is_loaded_ = false;
   uint32_t width_ = 0, height_ = 0;
   Rect box_;
