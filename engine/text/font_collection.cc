@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <functional>
 #include <iterator>
-#include <ranges>
 #include <utility>
 
 #include "engine/text/font_face.h"
@@ -121,8 +120,8 @@ FontCollection::Faces FontCollection::FindAdded(const std::string& family,
   const auto distance = [&](const auto& face) { return Distance(*face, choice); };
   const int least = distance(*std::ranges::min_element(found->second, {}, distance));
   Faces best;
-  std::ranges::copy_if(found->second | std::views::reverse, std::back_inserter(best),
-                       [&](const auto& face) { return distance(face) == least; });
+  std::copy_if(found->second.rbegin(), found->second.rend(), std::back_inserter(best),
+               [&](const auto& face) { return distance(face) == least; });
   return best;
 }
 
