@@ -62,8 +62,8 @@ struct OpenTypeface {
 
 namespace {
 
-// Makes a variable font a plain one. To cairo it mustn't look like the other kind: that one would
-// be varied anew for each letter, and memory be lost each time.
+// Turns a variable font into a plain one, for which cairo then takes it: it would vary the other
+// kind anew for each letter, and lose memory each time.
 void Vary(FT_Face face, const std::vector<Typeface::Variation>& variations) {
   FT_MM_Var* axes = nullptr;
   if (FT_Get_MM_Var(face, &axes) != 0) return;

@@ -46,7 +46,7 @@ class FontFace {
   int weight() const { return weight_; }  // 400 is normal
   bool is_italic() const { return is_italic_; }
   bool has_colors() const { return has_colors_; }
-  // Fonts of barcodes have bars for them.
+  // Whether a blank is more than room: fonts of barcodes have bars for it.
   bool draws_blanks() const { return draws_blanks_; }
 
   bool Has(char32_t character) const {

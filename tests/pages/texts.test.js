@@ -124,10 +124,12 @@ test('whatever has words takes a font that comes late', async () => {
   eq([0, 30, 60].map((top) => isSquare(0, top)), [false, false, false]);
 
   shell.notifyHttpRequestComplete(requests.pop(), 0, 200, {}, font('blocks.woff2'));
-  await until(() => isSquare(0, 0), () => 'the words never take the font');
+  const takes = (what, top) => until(() => isSquare(0, top), () => `the ${what} never took the font`);
+  for (const [row, what] of ['words', 'value', 'placeholder', 'row in sight'].entries()) await takes(what, row * 30);
   list.scrollIntoView(rows[90]);
-  await rest();
-  eq([0, 30, 60, 90, 360].map((top) => isSquare(0, top)), Array(5).fill(true));
+  await until(async () => (await once((answer) => list.getScrollPosition(answer))).scrollTop > 2000, () => 'the list rests');
+  await frame();
+  await takes('far row', 210);
 });
 
 test('a text that has no room runs out at the end of its last line', async () => {
