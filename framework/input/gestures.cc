@@ -408,13 +408,13 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
   TellHeldTaps(time);
 }
 
-void Contest::KeepWithin(const RenderObject& object, int32_t finger, TimePoint time) {
+void Contest::KeepWithin(const RenderObject& object, int32_t finger) {
   const auto touch = std::ranges::find(touches_, finger, &Touch::finger);
   if (touch == touches_.end()) return;
   const std::vector<Contestant*> mine = touch->contestants;
   for (const RenderObject* around = object.parent(); around; around = around->parent()) {
     for (Contestant* contestant : mine) {
-      if (contestant->owner == around && IsOpen(*contestant)) Cancel(*contestant, time);
+      if (contestant->owner == around && IsOpen(*contestant)) Cancel(*contestant, TimePoint::Now());
     }
   }
 }

@@ -139,8 +139,8 @@ class Contest {
   bool Down(int32_t finger, bool is_mouse, Point place, TimePoint time,
             std::vector<Entrant> entrants);
   void Move(int32_t finger, Point place, TimePoint time);
-  // Nobody around the object shall get what the finger does, but for who has won already.
-  void KeepWithin(const RenderObject& object, int32_t finger, TimePoint time);
+  // Nobody around the object gets what the finger does, unless it has won already.
+  void KeepWithin(const RenderObject& object, int32_t finger);
   void Up(int32_t finger, Point place, TimePoint time, bool cancelled);
   // Whether somebody has won with it.
   bool IsTaken(int32_t finger) const;

@@ -35,9 +35,10 @@ const RenderObject* TargetOf(const HitPath& path) {
   return target;
 }
 
-bool PreventsDefault(const RenderObject* object) {
-  const auto* node = dynamic_cast<const RenderLayoutNode*>(object);
-  return node && node->listener_option();
+// The page that can be tapped. As long as one comes or goes, none can.
+const Page* PageAtRest() {
+  const PageStack& pages = Window::Current().pages();
+  return pages.IsMoving() ? nullptr : pages.top();
 }
 
 // A listener that prevents what touches do by default keeps the drags from everything around it.
@@ -72,6 +73,7 @@ void Pointers::Visit(vm::Visitor& visitor) const {
   for (const Finger& finger : fingers_) {
     visitor.Visit(finger.target);
     for (const RenderObject* object : finger.path) visitor.Visit(object);
+    visitor.Visit(finger.page);
   }
   contest_.Visit(visitor);
 }
@@ -109,6 +111,7 @@ void Pointers::Down(const ui::PointerData& event, Point place, TimePoint time) {
   if (!is_mouse) mouse_.reset();
   Finger finger{.id = event.pointer,
                 .target = TargetOf(path),
+                .page = PageAtRest(),
                 .start = place,
                 .place = place,
                 .is_mouse = is_mouse};
@@ -123,19 +126,25 @@ void Pointers::Down(const ui::PointerData& event, Point place, TimePoint time) {
 void Pointers::Move(Finger& finger, Point place, TimePoint time) {
   finger.place = place;
   if (finger.is_mouse) mouse_ = place;
-  // A listener may have prevented it since the finger went down.
-  const auto keeps = std::ranges::find_if(finger.path, PreventsDefault);
-  if (keeps != finger.path.end()) contest_.KeepWithin(**keeps, finger.id, time);
   contest_.Move(finger.id, place, time);
   TellTouch(finger, "touchmove", time);
 }
 
+void Pointers::KeepWithin(const RenderObject& object) {
+  for (const Finger& finger : fingers_) {
+    if (std::ranges::find(finger.path, &object) != finger.path.end()) {
+      contest_.KeepWithin(object, finger.id);
+    }
+  }
+}
+
 void Pointers::Up(Finger& finger, TimePoint time, bool cancelled) {
+  finger.has_left = true;
   const Finger left = finger;
-  // Scripts hear that it has left, and then what that does: a tap may take the focus from a field.
+  // Scripts hear of it before they hear what it does: a tap may take the focus from a field.
   TellTouch(left, cancelled ? "touchcancel" : "touchend", time);
-  if (!cancelled && left.may_tap && !contest_.IsTaken(left.id) &&
-      Distance(left.start, left.place) <= kTapSlop) {
+  if (!cancelled && left.may_tap && left.page && left.page == PageAtRest() &&
+      !contest_.IsTaken(left.id) && Distance(left.start, left.place) <= kTapSlop) {
     const bool again = time - last_tap_ <= kDoubleTapTime &&
                        Distance(last_tap_place_, left.place) <= kDoubleTapSlop;
     last_tap_ = time;
@@ -160,9 +169,8 @@ void Pointers::TellTouch(const Finger& finger, Utf8 type, TimePoint time) {
                       other.place.y, other.place.x, other.place.y};
   };
   std::vector<TouchPoint> touches;
-  const bool leaves = type == "touchend" || type == "touchcancel";
   for (const Finger& other : fingers_) {
-    if (!leaves || other.id != finger.id) touches.push_back(point(other));
+    if (!other.has_left) touches.push_back(point(other));
   }
   const TouchPoint changed = point(finger);
   vm::CallHandler(HandleTouchEvent, Window::Current().runtime(),

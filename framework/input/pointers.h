@@ -11,6 +11,8 @@
 
 namespace framework {
 
+class Page;
+
 // A finger on its way, in points. Whoever it moves may be turned round or scaled in the window: all
 // but the last two are in its own directions.
 struct Drag {
@@ -46,7 +48,7 @@ class DragTaker {
   // A finger that stops it wants to tap nothing.
   virtual bool IsGliding() const { return false; }
   virtual void Touched() {}  // the first finger went down on it: gliding stops
-  // It left, and nobody had taken a drag; 2: again within 300 ms.
+  // It left, and nobody had taken a drag; 2: again within 300 ms, as often as that may be.
   virtual void Tapped(Point /*place*/, int /*count*/) {}
   virtual void Released() {}  // the last finger on it has left, whoever got the drag
   // By a wheel, in points; false: it can't go on that way, the next one is asked.
@@ -62,16 +64,20 @@ class Pointers {
   void Visit(vm::Visitor& visitor) const;
   void Handle(const ui::PointerData& event);
   Contest& contest() { return contest_; }
+  // A listener there prevents what touches do by default, from now on.
+  void KeepWithin(const RenderObject& object);
   bool HasFingers() const { return !fingers_.empty(); }  // down
 
  private:
   struct Finger {
     int32_t id;
     const RenderObject* target;         // null: nothing was there
+    const Page* page;                   // null: one was on its way
     std::vector<RenderObject*> path{};  // innermost first
     Point start{}, place{};
     bool is_mouse = false;
     bool may_tap = true;
+    bool has_left = false;  // and is being handled
   };
 
   void Down(const ui::PointerData& event, Point place, TimePoint time);

@@ -262,6 +262,12 @@ void RenderLayoutNode::SetOrigin(TransformOrigin origin) {
   MarkLayerChanged();
 }
 
+// Scripts often decide it when a touch has begun: then it counts for that one, too.
+void RenderLayoutNode::SetListenerOption(bool option) {
+  listener_option_ = option;
+  if (option) window().pointers().KeepWithin(*this);
+}
+
 void RenderLayoutNode::SetVisible(bool visible) {
   if (std::exchange(is_visible_, visible) == visible) return;
   // The wrappers' finished contents were made without the pictures, or with them.

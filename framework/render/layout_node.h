@@ -78,7 +78,7 @@ class RenderLayoutNode : public RenderObject {
   void TransformChanged() { MarkLayerChanged(); }
   void SetOrigin(TransformOrigin origin);
   void SetPointerEvents(PointerEvents mode) { pointer_events_ = mode; }
-  void SetListenerOption(bool option) { listener_option_ = option; }
+  void SetListenerOption(bool option);
   void SetVisible(bool visible);
   void DescendantLayoutChanged();
   void StyleChanged();  // and its box with it

@@ -108,6 +108,15 @@ TEST_F(GestureTest, OneWinsAndTheOthersAreCancelled) {
   EXPECT_EQ("03", StatesOf(2));
 }
 
+TEST_F(GestureTest, AFastDragGoesInItsMainDirection) {
+  Show();
+  box.Gestures({{1, kHorizontalDrag, "1"}});
+  Press(50, 150);
+  Move(75, 90);  // Far enough for both.
+  EXPECT_EQ("04", StatesOf(1));
+  EXPECT_GT(Scrolled(), 0);
+}
+
 TEST_F(GestureTest, ATapWaitsForADoubleTap) {
   Show();
   root.Gestures({{1, kDoubleTap, "1"}});

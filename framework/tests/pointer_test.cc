@@ -216,6 +216,18 @@ TEST(PointerTest, AnInnerScrollerGoesFirst) {
   EXPECT_EQ(12u, window.touches.size());
 }
 
+TEST(PointerTest, AListenerMayPreventATouchThatHasBegun) {
+  for (const bool scrolls_already : {false, true}) {
+    ScrollersInEachOther scrollers(100, 100);
+    Window& window = scrollers.window;
+    window.Point(Phase::kDown, 50, 95);
+    if (scrolls_already) window.Point(Phase::kMove, 50, 70);
+    window.Call<Slot::kSetListenerOption>(scrollers.tall.object, true);
+    window.Point(Phase::kMove, 50, 40);
+    EXPECT_EQ(scrolls_already, scrollers.Scrolled(scrollers.outer) > 0);
+  }
+}
+
 TEST(PointerTest, ContentCaughtPastItsEndComesBack) {
   Window window;
   Element root(window), tall(window);

@@ -29,6 +29,20 @@ void TellWorklets(RuntimeHandle* handle, const Function& function) {
   });
 }
 
+// As what scripts hear of the event; empty: not at all. They hear nothing of touches while pages
+// come and go, and of each touch all or nothing: one that ends meanwhile is cancelled.
+Utf8 TypeForScripts(const TouchEvent& event, bool is_animating, std::set<int64_t>& unheard) {
+  if (event.changed_touches.empty()) return is_animating ? Utf8() : event.type;
+  const int64_t finger = event.changed_touches[0].identifier;
+  if (event.type == "touchstart") {
+    unheard.erase(finger);
+    if (is_animating) unheard.insert(finger);
+  }
+  if (unheard.contains(finger)) return {};
+  if (!is_animating) return event.type;
+  return event.type == "touchmove" ? Utf8() : "touchcancel";
+}
+
 }  // namespace
 
 // --- To the scripts ---
@@ -38,16 +52,12 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
   if (!window) return;
   const bool is_animating = WithRuntime(
       runtime, [&](Runtime& runtime) { return runtime.router().IsAnimating(window->id()); });
-  // Nor do they hear how a touch goes on that began meanwhile.
-  const int64_t finger = event.changed_touches.empty() ? 0 : event.changed_touches[0].identifier;
-  std::set<int64_t>& unheard = window->unheard_fingers;
-  if (event.type == "touchstart") unheard.erase(finger);
-  if (event.type == "touchstart" && is_animating) unheard.insert(finger);
-  if (is_animating || unheard.contains(finger)) return;
+  const Utf8 type = TypeForScripts(event, is_animating, window->unheard_fingers);
+  if (type.empty()) return;
   OwnedTouchEvent owned{
       .touches = {event.touches.begin(), event.touches.end()},
       .changed_touches = {event.changed_touches.begin(), event.changed_touches.end()},
-      .type = std::string(event.type),
+      .type = std::string(type),
       .time_stamp = event.time_stamp,
       .bubbles = event.bubbles,
       .cancelable = event.cancelable,
@@ -62,7 +72,7 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
   };
   owned.target = target;
   if (window->last_touch && window->last_touch->Renew(renew)) return;
-  if (event.type != "touchmove") window->last_mouse = nullptr;  // What comes next is heard later.
+  if (type != "touchmove") window->last_mouse = nullptr;  // What comes next is heard later.
   window->last_touch = std::make_shared<base::OnItsWay<OwnedTouchEvent>>(std::move(owned));
   TellScripts(runtime, [touch = window->last_touch](ScriptEvents& events) {
     const OwnedTouchEvent event = touch->Take();

@@ -80,7 +80,7 @@ class Window : public std::enable_shared_from_this<Window> {
   // To the scripts.
   std::shared_ptr<base::OnItsWay<OwnedTouchEvent>> last_touch;
   std::shared_ptr<base::OnItsWay<OwnedMouseEvent>> last_mouse;
-  std::set<int64_t> unheard_fingers;  // They went down while pages were moving.
+  std::set<int64_t> unheard_fingers;  // They went down while pages came or went.
 
  private:
   void Attach(const RouteEvent& event, const PushedPage& page);

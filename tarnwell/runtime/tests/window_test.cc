@@ -69,11 +69,11 @@ TEST_F(WindowTest, CallsWaitInTheirOrderUntilItIsReady) {
   const auto chain = base::MakeRefCounted<WidgetManager>(12);
   base::RefPtr<Widget> widget;
   const TouchPoint point{};
-  const auto touch = [&] {
+  const auto touch = [&](Utf8 type) {
     OnUI([&] {
       HandleTouchEvent(handle_, {.touches = {&point, 1},
-                                 .changed_touches = {},
-                                 .type = "touchstart",
+                                 .changed_touches = {&point, 1},
+                                 .type = type,
                                  .target = widget.get(),
                                  .time_stamp = 0,
                                  .bubbles = true,
@@ -108,15 +108,23 @@ TEST_F(WindowTest, CallsWaitInTheirOrderUntilItIsReady) {
             (Lines{"WindowReady 1", "FillPageConfig()", "AttachPage(7, 4)",
                    "KeyboardStatusChanged(3, 300)", "UpdateRuntimeInfo()", "HitTest(1, 2)"}));
 
-  touch();  // Dropped: the transition goes on.
+  touch("touchstart");  // Dropped: the transition goes on.
   EXPECT_EQ(TakeLog(), Lines());
   OnUI([&] {
     HandlePageRouteDone(handle_, last_callback_id);
     HandlePageRouteDone(handle_, last_callback_id);
   });
   EXPECT_EQ(TakeLog(), (Lines{"c", "done 4"}));
-  touch();
+  touch("touchmove");  // Of the same finger.
+  touch("touchend");
+  EXPECT_EQ(TakeLog(), Lines());
+  touch("touchstart");
   EXPECT_EQ(TakeLog(), Lines{"touchstart 12 1"});
+  // This one goes on while the next page comes.
+  OnScripts([&] { runtime()->NotifyNavigateTo(1, 8, nullptr, nullptr); });
+  touch("touchmove");
+  touch("touchend");
+  EXPECT_EQ(TakeLog(), Lines{"touchcancel 12 1"});
   widget = nullptr;
   OnScripts([&] { runtime()->set_script_events(nullptr); });
 }
