@@ -169,6 +169,7 @@ void Window::DrawFrame() {
     DetachWhoLeft();
     LayOut();
     focus_.FollowPages();
+    focus_.SeekCursor();
     Render();
     ReportBoxes();
     intersections_.Report(metrics_.size);

@@ -139,7 +139,6 @@ void Focus::Copy(const std::u16string& text) {
 }
 
 void Focus::Tapped(const std::vector<const RenderObject*>& path) {
-  if (Window::Current().pages().IsMoving()) return;  // Scripts don't hear of such touches either.
   EndSelection();
   if (!field_ || field_->props().hold_keyboard) return;
   if (std::ranges::find(path, static_cast<const RenderObject*>(field_)) == path.end()) {
@@ -157,6 +156,10 @@ void Focus::KeyboardStatusChanged(double end_height) {
   }
   told_padding_ = -1;  // In any case.
   MakeRoom();
+}
+
+void Focus::SeekCursor() {
+  if (field_) field_->SeekCursor();
 }
 
 void Focus::MakeRoom() {

@@ -53,6 +53,8 @@ class Focus {
 
   // In pixels of the screen.
   void KeyboardStatusChanged(double end_height);
+  // With each frame, once it is laid out.
+  void SeekCursor();
   // How far the page has to give way, in points.
   void MakeRoom();
   double keyboard_height() const { return keyboard_height_; }

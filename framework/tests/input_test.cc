@@ -7,7 +7,7 @@ namespace {
 Texts& told = Field::told;
 
 constexpr int kControl = 2;
-constexpr int kRight = 262, kLeft = 263, kDown = 264, kHome = 268, kEnd = 269;
+constexpr int kBackspace = 259, kRight = 262, kLeft = 263, kDown = 264, kHome = 268, kEnd = 269;
 
 struct Fixture {
   explicit Fixture(InputProps props = {}, float top = 0)
@@ -175,6 +175,33 @@ TEST(InputTest, LeftAndRightAreWhereOneSeesThem) {
   EXPECT_EQ((Texts{"אבדג"}), fixture.Told());
 }
 
+TEST(InputTest, ArrowsReachEachPlaceAmongLettersOfBothDirections) {
+  const Texts letters{"a", "b", " ", "א", "ב", " ", "c"};
+  const auto with_dot_at = [&](size_t place) {
+    std::string text;
+    for (size_t i = 0; i <= letters.size(); ++i) {
+      if (i == place) text += ".";
+      if (i < letters.size()) text += letters[i];
+    }
+    return text;
+  };
+  Fixture fixture({.value = with_dot_at(letters.size() + 1)});
+  for (size_t steps = 0; steps <= letters.size(); ++steps) {
+    const struct {
+      int start, arrow;
+      size_t place;
+    } ways[] = {{kHome, kRight, steps}, {kEnd, kLeft, letters.size() - steps}};
+    for (const auto& [start, arrow, place] : ways) {
+      fixture.Press(start);
+      for (size_t i = 0; i < steps; ++i) fixture.Press(arrow);
+      fixture.window.Send("flutter/textinput", ".");
+      EXPECT_EQ(Texts{with_dot_at(place)}, fixture.Told());
+      fixture.Press(kBackspace);
+      fixture.Told();
+    }
+  }
+}
+
 TEST(InputTest, AFingerThatHasBegunToSelectGoesOn) {
   Fixture fixture({.is_multi_line = true, .value = kTenLines + std::string("abcdef")});
   Window& window = fixture.window;
@@ -185,6 +212,37 @@ TEST(InputTest, AFingerThatHasBegunToSelectGoesOn) {
   window.Point(ui::PointerPhase::kUp, 51, 15);
   window.Send("flutter/textinput", "x");
   EXPECT_EQ((Texts{kTenLines + std::string("abxef")}), fixture.Told());
+}
+
+// Held beyond an edge, the finger takes more and more.
+TEST(InputTest, AMouseSelectsFromLineToLineAndBeyondTheEdge) {
+  const struct {
+    const char* what;
+    InputProps props;
+    std::vector<ui::Point> way;
+    const char* left;
+  } cases[] = {
+      {"straight down",
+       {.is_multi_line = true, .value = kTenLines},
+       {{1, 15}, {1, 75}},
+       "x2\n3\n4\n5\n6\n7\n8\n9"},
+      {"below", {.is_multi_line = true, .value = kTenLines}, {{11, 45}, {11, 91}}, "0\n1x"},
+      {"to the right", {.value = std::string(60, 'a')}, {{21, 45}, {150, 45}, {201, 45}}, "aax"},
+  };
+  for (const auto& [what, props, way, left] : cases) {
+    Fixture fixture(props);
+    Window& window = fixture.window;
+    fixture.field.Height(90);
+    fixture.Press(kHome, kControl);
+    window.Settle();
+    window.Point(ui::PointerPhase::kHover, way[0].x, way[0].y);
+    window.Point(ui::PointerPhase::kDown, way[0].x, way[0].y);
+    for (const ui::Point place : way) window.Point(ui::PointerPhase::kMove, place.x, place.y);
+    for (int i = 0; i < 250; ++i) window.Frame();
+    window.Point(ui::PointerPhase::kUp, way.back().x, way.back().y);
+    window.Send("flutter/textinput", "x");
+    EXPECT_EQ(Texts{left}, fixture.Told()) << what;
+  }
 }
 
 TEST(InputTest, TwoTapsSelectAWordIfBothAreOnTheField) {
@@ -200,6 +258,44 @@ TEST(InputTest, TwoTapsSelectAWordIfBothAreOnTheField) {
   tap(15);
   fixture.window.Send("flutter/textinput", "y");
   EXPECT_EQ((Texts{"blur", "focus one two", "oxne two", "y two"}), fixture.Told());
+}
+
+TEST(InputTest, ThreeTapsSelectALine) {
+  Fixture fixture({.is_multi_line = true, .value = "one two\nthree four\nfive"});
+  fixture.field.Height(90);
+  fixture.window.Settle();
+  for (int i = 0; i < 3; ++i) {
+    fixture.window.Point(ui::PointerPhase::kDown, 10, 45);
+    fixture.window.Point(ui::PointerPhase::kUp, 10, 45);
+  }
+  fixture.window.Send("flutter/textinput", "x");
+  EXPECT_EQ((Texts{"one two\nx\nfive"}), fixture.Told());
+}
+
+// As with the second click on a row that opens a page.
+TEST(InputTest, ATapThatMeetsAPageOnItsWayLeavesTheFocus) {
+  const auto finger = [](Window& window, ui::PointerPhase phase) { window.Point(phase, 10, 300); };
+  for (const int down_at : {0, 1}) {  // before the page comes; while it does
+    for (const int up_at : {1, 2}) {  // while it does; when it's there
+      Window window(1, 1, 375, 667);
+      Element first(window), second(window);
+      Field field(window, {.focus = true});
+      for (Element* page : {&first, &second}) page->Width(375).Height(667);
+      second.Append(field);
+      window.Show(first);
+      window.Settle();
+      for (int stage = 0; stage <= 2; ++stage) {
+        if (stage == 1) {
+          window.Show(second, RouteType::kNavigateTo, 2);
+          for (int i = 0; i < 5; ++i) window.Frame();
+        }
+        if (stage == 2) window.Settle();
+        if (stage == down_at) finger(window, ui::PointerPhase::kDown);
+        if (stage == up_at) finger(window, ui::PointerPhase::kUp);
+      }
+      EXPECT_EQ((Texts{"focus "}), std::exchange(told, {})) << down_at << up_at;
+    }
+  }
 }
 
 // The last point of the cursor in the first line; no letter is as high.
@@ -220,6 +316,21 @@ TEST(InputTest, TheCursorFollowsWhatIsShown) {
   EXPECT_EQ(41, CursorOf(fixture));
   fixture.window.Call<Slot::kUpdateInputLetterSpacing>(fixture.field.input(), 5.0);
   EXPECT_EQ(61, CursorOf(fixture));
+}
+
+TEST(InputTest, TheCursorIsAsHighAsLetters) {
+  Fixture fixture;
+  fixture.field.Height(100);
+  fixture.window.Call<Slot::kUpdateInputLineHeight>(fixture.field.input(), 5.0);
+  fixture.window.Settle();
+  const auto bitmap = fixture.window.Draw();
+  std::vector<int> rows;  // pixels, two for a point
+  for (int y = 0; y < 200; ++y) {
+    if (bitmap->At(1, y) == 0xFF000000) rows.push_back(y);
+  }
+  ASSERT_EQ(56u, rows.size());
+  EXPECT_EQ(72, rows.front());
+  EXPECT_EQ(127, rows.back());
 }
 
 TEST(InputTest, SpacesDontTakeTheCursorOutOfTheField) {

@@ -104,6 +104,7 @@ TEST(TextEditing, Commands) {
       {u"a[b|]", Type(u"c👍", kThree), u"ac|"},
       {u"abcde|", Type(u"x", kThree), u"abcde|"},
       {u"a|", Type(u"x\r\ny"), u"ax y|"},
+      {u"a|", Type(u"x\r\n"), u"ax|"},
       {u"a|", Type(u"x\r\ny", {.multi_line = true}), u"ax\r\ny|"},
       {u"a|", Compose(u"ni"), u"a{ni}|"},
   };

@@ -18,6 +18,8 @@ namespace framework {
 namespace {
 
 constexpr auto kBlinkTime = std::chrono::milliseconds(500);
+constexpr auto kSelectingStep = std::chrono::milliseconds(50);
+constexpr float kCursorHeight = 1.4f;               // At most, in font sizes.
 constexpr uint32_t kDeleted = 8, kNoCodePoint = 0;  // What scripts hear in place of a code point.
 
 // GLFW's.
@@ -183,22 +185,6 @@ void RenderInput::ShowCursor() {
   PlaceCursor();
 }
 
-// Views around the field scroll as far as they have to, so that one sees what one types.
-void RenderInput::SeekCursor() {
-  const Rect cursor = cursor_->InWindow({0, 0, cursor_->size().width, cursor_->size().height});
-  for (RenderObject* above = parent(); above; above = above->parent()) {
-    auto* view = dynamic_cast<RenderScrollView*>(above);
-    if (!view) continue;
-    Rect seen;
-    view->ClipsTo(seen);
-    seen = view->InWindow(seen);
-    if (cursor.x < seen.x || cursor.x + cursor.width > seen.x + seen.width || cursor.y < seen.y ||
-        cursor.y + cursor.height > seen.y + seen.height) {
-      view->ScrollIntoView(*cursor_, {.alignment = RowAlignment::kNearest});
-    }
-  }
-}
-
 // Where it is in the text, which has moved or has another length now.
 void RenderInput::PlaceCursor() {
   const Rect content = Content();
@@ -212,8 +198,7 @@ void RenderInput::PlaceCursor() {
       props_.is_multi_line ? 0 : std::clamp(shift_, 0.0, std::max(0.0, length - content.width));
   if (!cursor_) return;
   const Point origin = TextOrigin();
-  // As high as letters, in the middle of its line: fields of one line are often as high as that.
-  constexpr float kCursorHeight = 1.4f;  // font sizes
+  // Lines are often far higher than letters, which stand in their middle.
   const float height = std::min(cursor.height, kCursorHeight * props_.text.font_size);
   cursor_->Move({static_cast<float>(origin.x) + cursor.x,
                  static_cast<float>(origin.y) + cursor.y + (cursor.height - height) / 2,
@@ -238,20 +223,15 @@ void RenderInput::Detached() { window().focus().TakeFrom(*this); }
 
 bool RenderInput::Animate(TimePoint now) {
   if (scroll_.IsMoving()) ScrollTo(scroll_.At(now), false);
-  if (steps_.Rings() && selects_) SelectTo(finger_);
-  const bool seeks = seeks_ > 0 && cursor_ && text_.width() > 0;
-  if (seeks) {
-    --seeks_;
-    SeekCursor();
-  }
+  if (next_step_.Rings()) SelectTo(finger_);
   TellState();
-  if (has_focus_) window().focus().MakeRoom();  // It may have grown.
-  if (has_focus_ && blinks_.Rings()) {          // Scripts that hear of the room may have taken it.
+  if (has_focus_ && !is_sought_) window().focus().MakeRoom();  // It may have grown.
+  if (has_focus_ && blinks_.Rings()) {  // Scripts that hear of the room may have taken it.
     cursor_->is_lit = !cursor_->is_lit;
     cursor_->MarkContentChanged();
     blinks_.Set(*this, kBlinkTime);
   }
-  return scroll_.IsMoving() || seeks;
+  return scroll_.IsMoving();
 }
 
 void RenderInput::TellState() {
@@ -291,8 +271,8 @@ void RenderInput::GotFocus(double keyboard_height) {
 void RenderInput::LostFocus() {
   EndComposition();
   has_focus_ = false;
+  taps_ = 0;
   blinks_.Stop();
-  seeks_ = 0;
   if (cursor_) Remove(*std::exchange(cursor_, nullptr));
   shift_ = 0;  // A line that is too long shows how it begins.
   MarkNeedsPaint();
@@ -415,22 +395,25 @@ void RenderInput::Edited(uint32_t code_point) {
        code_point);
 }
 
-void RenderInput::Moved(const Stand& stand) {
+void RenderInput::Moved(const Stand& stand, bool by_script) {
   text_.stand = stand;
   ShowCursor();
   MarkNeedsPaint();
   StartAnimating();
   if (!has_focus_) return;
-  seeks_ = 2;  // The field may grow with this frame.
   blinks_.Set(*this, kBlinkTime);
-  window().focus().MakeRoom();
+  is_sought_ |= !by_script;
 }
 
-// What a script writes or selects scrolls nothing around the field.
-void RenderInput::MovedByScript() {
-  const int seeks = seeks_;
-  Moved();
-  seeks_ = seeks;
+void RenderInput::SeekCursor() {
+  if (!std::exchange(is_sought_, false)) return;
+  for (RenderObject* around = parent(); around; around = around->parent()) {
+    auto* view = dynamic_cast<RenderScrollView*>(around);
+    if (!view || !(view->props().scroll_x || view->props().scroll_y)) continue;
+    view->ScrollIntoView(*cursor_, {.alignment = RowAlignment::kNearest});
+  }
+  window().LayOut();
+  window().focus().MakeRoom();
 }
 
 // ---- Fingers --------------------------------------------------------------------------------
@@ -438,8 +421,7 @@ void RenderInput::MovedByScript() {
 void RenderInput::Tapped(Point finger, int count) {
   if (props_.disable) return;
   const Point touched = InText(finger);
-  taps_ =
-      count > 1 && has_focus_ ? taps_ + 1 : 1;  // The first one may have been for another field.
+  taps_ = count > 1 ? taps_ + 1 : 1;
   const double shift = shift_, offset = scroll_.offset();
   window().focus().Give(*this);
   EndComposition();
@@ -482,25 +464,26 @@ void RenderInput::Move(const Drag& drag) {
   SelectTo(drag.place_in_window);
 }
 
-// Beyond an edge it goes on while the finger rests.
+// While a finger rests beyond an edge, the text that it selects comes into sight, and more of it is
+// under the finger.
 void RenderInput::SelectTo(Point finger) {
-  constexpr auto kStep = std::chrono::milliseconds(50);
   finger_ = finger;
-  const Place place = text_.PlaceAt(InText(finger));
-  if (place.offset != editing_.cursor()) {
-    editing_.MoveTo(place.offset, true);
-    Moved({place.is_at_wrap});
-  }
   const Rect content = Content();
-  const Point own = FromWindow(finger);
-  if (own.x < content.x || own.x > content.x + content.width || own.y < content.y ||
-      own.y > content.y + content.height) {
-    steps_.Set(*this, kStep);
-  }
+  const double own = FromWindow(finger).x, letter = props_.text.font_size / 2;
+  Point touched = InText(finger);
+  if (own < content.x) touched.x -= letter;  // However near the edge, the next one is meant.
+  if (own > content.x + content.width) touched.x += letter;
+  const Place place = text_.PlaceAt(touched);
+  const size_t before = editing_.cursor();
+  editing_.MoveTo(place.offset, true);
+  if (editing_.cursor() == before) return;
+  Moved({place.is_at_wrap});
+  next_step_.Set(*this, kSelectingStep);
 }
 
 void RenderInput::End(const Drag& drag) {
   selects_ = false;
+  next_step_.Stop();
   if (!scroll_.IsHeld()) return;
   scroll_.LetGo();
   if (std::abs(drag.velocity.y) < kLeastGlide) return;
@@ -549,7 +532,7 @@ void RenderInput::SetValue(Utf8 value) {
   editing_.SetText(ToUtf16(value));
   if (was_composing) Tell(handlers_.composition_end, Utf8());
   props_.value = std::string(value);
-  MovedByScript();
+  Moved({}, /*by_script=*/true);
   AskForSize();
   Tell(handlers_.set_value_completed, value);
 }
@@ -573,13 +556,13 @@ void RenderInput::SetDisabled(bool disable) {
 // The selection wins if both of its ends are set.
 void RenderInput::SetSelection() {
   if (!has_focus_) return;
-  if (props_.selection_start >= 0 && props_.selection_end >= 0) {
+  if (HasSetSelection()) {
     editing_.Select(
         {static_cast<size_t>(props_.selection_start), static_cast<size_t>(props_.selection_end)});
   } else if (props_.cursor >= 0) {
     editing_.MoveTo(static_cast<size_t>(props_.cursor), false);
   }
-  MovedByScript();
+  Moved({}, /*by_script=*/true);
 }
 
 void RenderInput::SetCursorColor(Color color) {
@@ -614,6 +597,13 @@ void SetText(RenderInput& input, Value value) {
         static_cast<std::remove_reference_t<decltype(input.props().text.*member)>>(value);
   }
   input.Changed(Change::kSize);
+}
+
+// Scripts set one end after the other. The first one alone moves nothing.
+template <auto member>
+void SetSelectionEnd(RenderInput& input, int32_t place) {
+  input.props().*member = place;
+  if (input.HasSetSelection()) input.SetSelection();
 }
 
 }  // namespace
@@ -654,17 +644,12 @@ void DeclareInput(Slots& slots) {
   slots.On<Slot::kUpdateInputCursor, [](RenderInput& input, int32_t place) {
     input.props().cursor = place;
     if (place < 0) return;
-    input.props().selection_start = input.props().selection_end = -1;  // Older, so it's over.
+    // What was set last counts.
+    input.props().selection_start = input.props().selection_end = -1;
     input.SetSelection();
   }>();
-  slots.On<Slot::kUpdateInputSelectionStart, [](RenderInput& input, int32_t place) {
-    input.props().selection_start = place;
-    input.SetSelection();
-  }>();
-  slots.On<Slot::kUpdateInputSelectionEnd, [](RenderInput& input, int32_t place) {
-    input.props().selection_end = place;
-    input.SetSelection();
-  }>();
+  slots.On<Slot::kUpdateInputSelectionStart, SetSelectionEnd<&InputProps::selection_start>>();
+  slots.On<Slot::kUpdateInputSelectionEnd, SetSelectionEnd<&InputProps::selection_end>>();
   slots.On<Slot::kUpdateInputTextAlign, [](RenderInput& input, TextAlign align) {
     input.props().text_align = align;
     input.Changed(Change::kSize);

@@ -61,6 +61,9 @@ class RenderInput final : public RenderObject, public DragTaker {
   uint32_t focus_wish() const { return focus_wish_; }
   // Of the cursor's line, in the window.
   double CursorBottom() const;
+  // When all is laid out: the scroll views around the field follow a cursor that somebody has
+  // moved.
+  void SeekCursor();
   void TellKeyboardHeight(double height) const;
   void TellPadding(double padding) const;
 
@@ -79,6 +82,7 @@ class RenderInput final : public RenderObject, public DragTaker {
   }
   void SetValue(Utf8 value);
   void SetFocus(bool focus);
+  bool HasSetSelection() const { return props_.selection_start >= 0 && props_.selection_end >= 0; }
   void SetSelection();
   void SetDisabled(bool disable);
   void SetShadows(ListOf<TextShadow> shadows);
@@ -101,11 +105,10 @@ class RenderInput final : public RenderObject, public DragTaker {
   TextEditing::Limits limits() const;
   void EndComposition();
   void Edited(uint32_t code_point);
-  void Moved(const Stand& stand = {});
-  void MovedByScript();
+  // The cursor or the text around it. What scripts move scrolls nothing around the field.
+  void Moved(const Stand& stand = {}, bool by_script = false);
   void ShowCursor();
   void PlaceCursor();
-  void SeekCursor();
   bool Selects(const Drag& drag) const;
   void SelectTo(Point finger);
   void ScrollTo(double offset, bool by_finger);
@@ -131,11 +134,11 @@ class RenderInput final : public RenderObject, public DragTaker {
   uint32_t focus_wish_ = 0;  // 0: it doesn't wait for the focus.
   bool has_focus_ = false;
   Alarm blinks_;
-  int taps_ = 0;          // One soon after the other, and nothing typed.
-  bool selects_ = false;  // A finger does.
-  Point finger_;          // where
-  Alarm steps_;
-  int seeks_ = 0;  // Frames that bring the cursor into sight, where somebody has moved it.
+  bool is_sought_ = false;  // The cursor, by who has moved it.
+  int taps_ = 0;            // One soon after the other, and nothing typed in between.
+  bool selects_ = false;    // A finger does.
+  Point finger_;            // where
+  Alarm next_step_;         // beyond the edge
   // What the last answers to the layout were, for a width and for none.
   struct ToldSize {
     float width;

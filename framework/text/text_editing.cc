@@ -11,17 +11,19 @@ bool IsBlank(std::u16string_view text) {
   return text.find_first_not_of(u" \t\n\v\f\r\u00A0\u2028\u2029\u3000") == text.npos;
 }
 
+bool IsLineBreak(char16_t unit) {
+  return (unit >= u'\n' && unit <= u'\r') || unit == u'\u0085' || unit == u'\u2028' ||
+         unit == u'\u2029';
+}
+
 // What a paste of several lines becomes in a field of one.
 std::u16string InOneLine(std::u16string_view text) {
   // Who copies a line often has its end as well.
-  text = text.substr(0, text.find_last_not_of(u"\r\n") + 1);
+  while (!text.empty() && IsLineBreak(text.back())) text.remove_suffix(1);
   std::u16string line;
   for (size_t i = 0; i < text.size(); ++i) {
-    const char16_t unit = text[i];
-    if (unit == u'\n' && i > 0 && text[i - 1] == u'\r') continue;
-    const bool is_break = (unit >= u'\n' && unit <= u'\r') || unit == u'\u0085' ||
-                          unit == u'\u2028' || unit == u'\u2029';
-    line += is_break ? u' ' : unit;
+    if (text[i] == u'\n' && i > 0 && text[i - 1] == u'\r') continue;
+    line += IsLineBreak(text[i]) ? u' ' : text[i];
   }
   return line;
 }
@@ -38,8 +40,8 @@ std::u16string TextEditing::SelectedText() const {
 }
 
 Span TextEditing::ParagraphAt(size_t place) const {
-  const size_t start = place == 0 ? text_.npos : text_.rfind(u'\n', place - 1);
-  return {start == text_.npos ? 0 : start + 1, std::min(text_.find(u'\n', place), text_.size())};
+  const size_t start = place == 0 ? 0 : text_.rfind(u'\n', place - 1) + 1;  // npos + 1 is 0
+  return {start, std::min(text_.find(u'\n', place), text_.size())};
 }
 
 // --- Moving ---
