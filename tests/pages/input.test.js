@@ -3,6 +3,7 @@
 const { test, before } = require('node:test');
 const { boot, page, el, frame, px, rect, h, tap, drag, type, key, until, eq, ok, WHITE } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
+const { TypingModel } = require('./typing_model.js');
 
 const EVENTS = {
   change: 'onKeyboardValueChange', show: 'onKeyboardShow', complete: 'onKeyboardComplete',
@@ -83,6 +84,85 @@ test('a script that writes back what it hears loses no letters', async () => {
   await frame();
   await type('d');
   eq(last, 'abcd');
+});
+
+test('what a script sets last counts', async () => {
+  const { root } = await page();
+  const { input, take } = field('width:200px', { value: 'abc', selectionStart: 0, selectionEnd: 3 }, ['change', 'selection']);
+  root.appendChild(input);
+  input.focus();
+  await frame();
+  const typed = async (letter) => {
+    await frame();
+    take();
+    await type(letter);
+    return take().find(([name]) => name === 'change')[1];
+  };
+  eq(await typed('x'), 'x');
+  eq(await typed('y'), 'xy');
+  input.setAttribute('cursor', 1);
+  eq(await typed('-'), 'x-y');
+  // Where it has been before somebody moved it.
+  await key('home');
+  input.setAttribute('cursor', 2);
+  eq(await typed('+'), 'x-+y');
+});
+
+test('scroll views follow the cursor, but not what scripts write', async () => {
+  await page();
+  const list = el('scrollview', 'height:300px', undefined, { scrollY: true });
+  const [growing, far] = [250, 1000].map((above) => {
+    el('view', `height:${above}px`, list);
+    const { input } = field('width:200px', { maxLines: true, autoHeight: true }, []);
+    list.appendChild(input);
+    return input;
+  });
+  const last_line = async (input) => {
+    const { top, height } = await rect(input);
+    return top + height - 30;
+  };
+  growing.focus();
+  await frame();
+  await key('enter', 'enter', 'enter');
+  ok(Math.abs(await last_line(growing) - 270) < 3, `${await last_line(growing)}`);
+  far.focus();
+  await frame();
+  ok(Math.abs(await last_line(far) - 270) < 3, `${await last_line(far)}`);
+  list.scrollTo({ offset: 0 });
+  far.setAttribute('value', 'written');
+  await frame();
+  ok(await last_line(far) > 300);
+  await type('.');
+  ok(await last_line(far) < 300);
+});
+
+test('a line that is too long shows its beginning again', async () => {
+  const { root } = await page();
+  const { input } = field('width:200px', { value: `■${'.'.repeat(50)}` }, []);
+  root.appendChild(input);
+  const begins = async () => {
+    await frame();
+    return px(10, 15)[0] < 100;
+  };
+  const seen = [await begins()];
+  input.focus();
+  seen.push(await begins());
+  input.blur();
+  eq([...seen, await begins()], [true, false, true]);
+});
+
+test('who shows something as long as a field has the focus hears a tap on it first', async () => {
+  const { root } = await page();
+  const heard = [];
+  TarnwellGlobal.runtime.registerTouchCallback(({ type }) => heard.push(type));
+  const { input } = field('width:200px', {}, []);
+  input.onKeyboardComplete(() => heard.push('complete'));
+  root.appendChild(input);
+  input.focus();
+  await frame();
+  await tap(50, 300);
+  TarnwellGlobal.runtime.registerTouchCallback();
+  eq(heard, ['touchstart', 'touchend', 'complete']);
 });
 
 test('taps move the focus; enter confirms', async () => {
@@ -274,4 +354,81 @@ test('a field that is hidden hears no keys', async () => {
   await frame();
   await type('d');
   eq(take().map(([, value]) => value), ['a', 'ad']);
+});
+
+// More of them: ROUNDS=100.
+const { ROUNDS = 4 } = process.env, KEYS = 50;
+test(`${ROUNDS * KEYS} random keys`, async () => {
+  for (let round = 1; round <= ROUNDS; round++) {
+    const { below, chance, pick } = randomChoices(round);
+    const { root } = await page();
+    const maxLines = chance(0.5), limit = 20 + below(60), width = 180;
+    // Those of many lines are all 20 wide.
+    const letters = maxLines ? ['我', '一', '𠮷'] : ['a', 'M', ' ', '1', 'e\u0301', 'א', 'ב', '👍'];
+    const make = (left, value) => {
+      const one = field(`position:absolute;left:${left}px;width:${width}px`,
+        { maxLines, autoHeight: maxLines, maxLength: limit, value }, ['change', 'selection']);
+      root.appendChild(one.input);
+      return one;
+    };
+    const { input, take } = make(0, '');
+    const model = new TypingModel({ columns: maxLines ? width / 20 : Infinity, limit });
+    const now = { text: '', selection: [0, 0] }, trace = [];
+    const check = () => {
+      for (const [name, ...values] of take()) {
+        if (name === 'change') now.text = values[0];
+        else now.selection = values;
+      }
+      const { text, selection } = model;
+      eq({ ...now, round, trace }, { text, selection, round, trace });
+    };
+    input.focus();
+    await frame();
+
+    for (let left = KEYS; left > 0;) {
+      const burst = 1 + below(5);
+      left -= burst;
+      if (chance(0.1)) {
+        const cursor = below(model.text.length + 1);
+        trace.push(cursor);
+        input.setAttribute('cursor', cursor);
+        model.place(cursor);
+        await frame();
+      } else if (chance(0.1)) {
+        now.text = Array.from({ length: burst }, () => pick(...letters)).join('');
+        trace.push(`value ${now.text}`);
+        input.setAttribute('value', now.text);
+        if (now.text !== model.text) model.write(now.text);
+        await frame();
+      } else if (chance(0.5)) {
+        const text = Array.from({ length: burst }, () => pick(...letters)).join('');
+        trace.push(`type ${text}`);
+        for (const letter of text) model.type(letter);
+        await type(text);
+      } else {
+        const keys = Array.from({ length: burst }, () => {
+          const clipboard = pick('ctrl+a', 'ctrl+c', 'ctrl+x', ...model.clipboard ? ['ctrl+v'] : []);
+          const name = chance(0.2) ? clipboard : pick('', '', 'shift+') + pick('', '', 'ctrl+') + pick(
+            'left', 'left', 'right', 'right', 'up', 'down', 'home', 'end', 'backspace', 'delete',
+            ...maxLines ? ['enter'] : []);
+          model.press(name);
+          return name;
+        });
+        trace.push(...keys);
+        await key(...keys);
+      }
+      check();
+    }
+
+    // The field looks like one that has held this text from the start.
+    await key('ctrl+home');
+    input.blur();
+    const fresh = make(width, model.text).input;
+    await frame();
+    const [edited, expected] = [await rect(input), await rect(fresh)];
+    eq([edited.height, round, trace], [expected.height, round, trace]);
+    for (let y = 0; y < Math.min(edited.height, 600); y++) {
+      for (let x = 0; x < width; x++) eq([px(x, y), x, y, round, trace], [px(x + width, y), x, y, round, trace]);
+    }
+  }
 });
