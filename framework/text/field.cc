@@ -455,6 +455,7 @@ void RenderInput::Move(const Drag& drag) {
     if (selects_) {
       EndComposition();
       editing_.MoveTo(text_.PlaceAt(InText(drag.start_in_window)).offset, false);
+      Moved();
     } else {
       scroll_.Hold(drag.start.y +
                    std::clamp(drag.place.y - drag.start.y, -Drag::kSlop, Drag::kSlop));
