@@ -386,15 +386,18 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
       }
     }
   }
-  // A fast finger has gone far enough for both directions with its first move.
-  std::ranges::stable_partition(
-      moved, [](const Contestant* contestant) { return !contestant->GoesAcross(); });
-  for (Contestant* contestant : moved) {
-    if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
-        Accept(*contestant, time)) {
-      contestant->Progress(State::kRecognized, time);
+  const auto offer = [&](const auto& contestants) {
+    for (Contestant* contestant : contestants) {
+      if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
+          Accept(*contestant, time)) {
+        contestant->Progress(State::kRecognized, time);
+      }
     }
-  }
+  };
+  // A fast finger has gone far enough for both directions with its first move.
+  const auto across = std::ranges::stable_partition(
+      moved, [](const Contestant* contestant) { return !contestant->GoesAcross(); });
+  offer(std::ranges::subrange(moved.begin(), across.begin()));
   // Nobody can go that way: then somebody may be pulled past an end, the outermost one first.
   if (std::ranges::none_of(mine, has_won)) {
     for (Contestant* contestant : moved | std::views::reverse) {
@@ -405,6 +408,7 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
       }
     }
   }
+  offer(across);
   TellHeldTaps(time);
 }
 

@@ -111,10 +111,16 @@ TEST_F(GestureTest, OneWinsAndTheOthersAreCancelled) {
 TEST_F(GestureTest, AFastDragGoesInItsMainDirection) {
   Show();
   box.Gestures({{1, kHorizontalDrag, "1"}});
-  Press(50, 150);
-  Move(75, 90);  // Far enough for both.
-  EXPECT_EQ("04", StatesOf(1));
-  EXPECT_GT(Scrolled(), 0);
+  for (const int way : {60, -60}) {  // Downwards the view can only be pulled, and comes back.
+    window.gesture_reports.clear();
+    Press(50, 150);
+    Move(75, 150 + way);  // Far enough for both.
+    EXPECT_EQ("04", StatesOf(1));
+    EXPECT_EQ(way > 0, Scrolled() < 0);
+    EXPECT_NE(0, Scrolled());
+    Leave(75, 150 + way);
+    window.Settle();
+  }
 }
 
 TEST_F(GestureTest, ATapWaitsForADoubleTap) {
