@@ -1,6 +1,7 @@
 #include "tarnwell/runtime/http_client.h"
 
 #include <atomic>
+#include <chrono>
 
 #include "tarnwell/base/answer.h"
 #include "tarnwell/base/logging.h"
@@ -22,7 +23,7 @@ std::shared_ptr<const BufferWrap> Copy(ByteSpan bytes) {
 }  // namespace
 
 std::optional<uint32_t> HttpClient::Request(std::string url, std::weak_ptr<Window> window,
-                                            Done done) {
+                                            Done done, base::Closure late) {
   static std::atomic<uint32_t> last_id{0};  // Of all clients.
   uint32_t id;
   {
@@ -32,8 +33,9 @@ std::optional<uint32_t> HttpClient::Request(std::string url, std::weak_ptr<Windo
       return std::nullopt;
     }
     id = ++last_id;
-    waiting_.emplace(id, std::make_shared<const RequestContext>(
-                             id, std::move(url), std::move(window), std::move(done)));
+    waiting_.emplace(id,
+                     std::make_shared<const RequestContext>(id, std::move(url), std::move(window),
+                                                            std::move(done), std::move(late)));
   }
   StartWaiting();
   return id;
@@ -44,14 +46,14 @@ void HttpClient::StartWaiting() {
   std::unique_lock lock(mutex_);
   if (is_starting_) return;
   is_starting_ = true;
-  while (!exiting_ && running_.size() < kPlaces && !waiting_.empty()) {
+  while (!exiting_ && running_.size() - late_.size() < kPlaces && !waiting_.empty()) {
     const ContextPtr request = waiting_.begin()->second;
     running_.insert(waiting_.extract(waiting_.begin()));
     lock.unlock();
     Start(request);
     ui_runner_->PostDelayedTask(
         [weak = weak_from_this(), id = request->id] {
-          if (const auto client = weak.lock()) client->GiveUpPlace(id);
+          if (const auto client = weak.lock()) client->LetOthersPass(id);
         },
         kPatience);
     lock.lock();
@@ -59,40 +61,50 @@ void HttpClient::StartWaiting() {
   is_starting_ = false;
 }
 
+void HttpClient::LetOthersPass(uint32_t id) {
+  ContextPtr request;
+  {
+    std::lock_guard lock(mutex_);
+    const auto found = running_.find(id);
+    if (found == running_.end()) return;
+    late_.insert(id);
+    request = found->second;
+  }
+  StartWaiting();
+  if (request->late) request->late();
+}
+
+HttpClient::ContextPtr HttpClient::TakeRunning(uint32_t id) {
+  const auto request = running_.extract(id);
+  late_.erase(id);
+  return request ? request.mapped() : nullptr;
+}
+
 void HttpClient::InvokeCallback(uint32_t id, std::shared_ptr<const BufferWrap> body) {
-  decltype(running_)::node_type request;
+  ContextPtr request;
   {
     std::lock_guard lock(mutex_);
     if (exiting_) {
       TARNWELL_LOG(kInfo) << "http client is exiting. response will be ignored.";
       return;
     }
-    request = running_.extract(id);
-    if (!request) request = late_.extract(id);
+    request = TakeRunning(id);
   }
   if (!request) return;
-  request.mapped()->done(std::move(body));
+  request->done(std::move(body));
   StartWaiting();
 }
 
 void HttpClient::CancelRequest(uint32_t id) {
-  decltype(running_)::node_type waiting, running;
+  decltype(waiting_)::node_type waiting;  // Goes when the lock has gone.
+  ContextPtr running;
   {
     std::lock_guard lock(mutex_);
     waiting = waiting_.extract(id);
-    running = running_.extract(id);
-    if (!running) running = late_.extract(id);
+    running = TakeRunning(id);
   }
   if (!running) return;
-  Cancel(running.mapped());
-  StartWaiting();
-}
-
-void HttpClient::GiveUpPlace(uint32_t id) {
-  {
-    std::lock_guard lock(mutex_);
-    late_.insert(running_.extract(id));
-  }
+  Cancel(running);
   StartWaiting();
 }
 
@@ -103,7 +115,7 @@ void HttpClient::CancelAllRequests() {
     exiting_ = true;
     std::swap(waiting, waiting_);
     std::swap(running, running_);
-    running.merge(late_);
+    late_.clear();
   }
   for (const auto& [id, request] : running) Cancel(request);
 }
@@ -111,9 +123,7 @@ void HttpClient::CancelAllRequests() {
 std::vector<HttpClient::ContextPtr> HttpClient::running() const {
   std::vector<ContextPtr> requests;
   std::lock_guard lock(mutex_);
-  for (const auto* map : {&running_, &late_}) {
-    for (const auto& [id, request] : *map) requests.push_back(request);
-  }
+  for (const auto& [id, request] : running_) requests.push_back(request);
   return requests;
 }
 

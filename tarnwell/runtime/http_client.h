@@ -6,11 +6,13 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "tarnwell/base/buffer_wrap.h"
+#include "tarnwell/base/closure.h"
 #include "tarnwell/base/task_runner.h"
 #include "tarnwell/renderer/ffi_types.h"
 
@@ -31,8 +33,8 @@ struct HttpClientConfig {
       send{};
 };
 
-// The requests of one runtime: nine are under way at a time, the others wait in their order. One
-// that takes long lets them pass, for hosts may forget it; its body still counts when it comes. All
+// The requests of one runtime: nine are under way at a time, the others wait in their order. Hosts
+// may forget one, so after four seconds it lets them pass; its body still counts when it comes. All
 // that comes back is a body; an empty one if something went wrong. Any thread.
 class HttpClient : public std::enable_shared_from_this<HttpClient> {
  public:
@@ -43,8 +45,9 @@ class HttpClient : public std::enable_shared_from_this<HttpClient> {
   virtual ~HttpClient() = default;
 
   // Answers the request's number, or nothing when the runtime is ending. `done` is called once, on
-  // the thread that brings the body.
-  std::optional<uint32_t> Request(std::string url, std::weak_ptr<Window> window, Done done);
+  // the thread that brings the body; `late`, if there is one, on the UI thread after those seconds.
+  std::optional<uint32_t> Request(std::string url, std::weak_ptr<Window> window, Done done,
+                                  base::Closure late = nullptr);
   // `done` isn't called any more. If the request was under way, the next one starts.
   void CancelRequest(uint32_t id);
 
@@ -60,6 +63,7 @@ class HttpClient : public std::enable_shared_from_this<HttpClient> {
     const std::string url;
     const std::weak_ptr<Window> window;
     const Done done;
+    const base::Closure late;
   };
   using ContextPtr = std::shared_ptr<const RequestContext>;
 
@@ -74,11 +78,13 @@ class HttpClient : public std::enable_shared_from_this<HttpClient> {
   const base::RefPtr<base::TaskRunner> ui_runner_;
 
  private:
-  void GiveUpPlace(uint32_t id);
   void StartWaiting();
+  void LetOthersPass(uint32_t id);
+  ContextPtr TakeRunning(uint32_t id);  // Null if it isn't.
 
   mutable std::mutex mutex_;
-  std::map<uint32_t, ContextPtr> waiting_, running_, late_;
+  std::map<uint32_t, ContextPtr> waiting_, running_;
+  std::set<uint32_t> late_;  // Those of running_ that others may pass.
   bool is_starting_ = false, exiting_ = false;
 };
 

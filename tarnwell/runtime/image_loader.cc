@@ -74,7 +74,7 @@ bool ImageLoader::UsesNetwork(std::string_view url) {
 
 std::optional<uint32_t> ImageLoader::FetchImageRawData(
     RuntimeRef runtime, const WindowRef& window, std::string url,
-    std::function<void(std::shared_ptr<const BufferWrap>)> callback) {
+    std::function<void(std::shared_ptr<const BufferWrap>)> callback, base::Closure late) {
   const base::RefPtr<Runtime> alive = runtime.Lock();
   if (!alive) return std::nullopt;
   using Bytes = std::shared_ptr<const BufferWrap>;
@@ -93,7 +93,7 @@ std::optional<uint32_t> ImageLoader::FetchImageRawData(
   }
   if (UsesNetwork(url)) {
     if (url.starts_with("//")) url.insert(0, "https:");
-    return alive->GetHttpClient()->Request(std::move(url), window.window, deliver);
+    return alive->GetHttpClient()->Request(std::move(url), window.window, deliver, std::move(late));
   }
   if (url.starts_with("data:")) {
     alive->task_runners().background->PostTask(
@@ -107,26 +107,6 @@ std::optional<uint32_t> ImageLoader::FetchImageRawData(
 
 void ImageLoader::CancelFetchImageData(RuntimeRef runtime, uint32_t id) {
   if (const auto alive = runtime.Lock()) alive->GetHttpClient()->CancelRequest(id);
-}
-
-void ImageLoader::WhenThereIsRoom(std::weak_ptr<ImageSource> source) {
-  waiting_sources_.push_back(std::move(source));
-  StartWaiting();
-}
-
-void ImageLoader::LeaveRoom() {
-  ++free_places_;
-  StartWaiting();
-}
-
-void ImageLoader::StartWaiting() {
-  while (free_places_ > 0 && !waiting_sources_.empty()) {
-    const auto source = waiting_sources_.front().lock();
-    waiting_sources_.pop_front();
-    if (!source || !source->IsWaitingForRoom()) continue;
-    --free_places_;
-    source->StartFetch();
-  }
 }
 
 // ---- Pictures ----------------------------------------------------------------------------------

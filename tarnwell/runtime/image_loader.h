@@ -3,7 +3,6 @@
 #include <compare>
 #include <cstddef>
 #include <cstdint>
-#include <deque>
 #include <functional>
 #include <list>
 #include <map>
@@ -17,6 +16,7 @@
 
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_image.h"
 #include "tarnwell/base/buffer_wrap.h"
+#include "tarnwell/base/closure.h"
 #include "tarnwell/base/weak_ptr.h"
 
 namespace tarnwell {
@@ -50,10 +50,11 @@ class ImageLoader {
 
   // From the network, a data URL or the package. The callback comes once, on this thread, maybe at
   // once; without bytes after a failure, and not at all when the runtime has gone. Requests to the
-  // network have a number.
+  // network have a number; `late` is called when one has taken long (see HttpClient).
   std::optional<uint32_t> FetchImageRawData(
       RuntimeRef runtime, const WindowRef& window, std::string url,
-      std::function<void(std::shared_ptr<const BufferWrap>)> callback);
+      std::function<void(std::shared_ptr<const BufferWrap>)> callback,
+      base::Closure late = nullptr);
   void CancelFetchImageData(RuntimeRef runtime, uint32_t id);
 
   // --- Pictures ---
@@ -79,10 +80,6 @@ class ImageLoader {
   // --- For the sources ---
 
   static bool UsesNetwork(std::string_view url);
-  // Nine requests are under way at a time: what waits here has all its time before it. The source
-  // starts to fetch when there is room, and says when it has done.
-  void WhenThereIsRoom(std::weak_ptr<ImageSource> source);
-  void LeaveRoom();
   void StopDecoding(int64_t runtime_id, const std::string& url);
   void MarkUsed(const TarnwellImage& image);
   void Forget(int64_t runtime_id, const std::string& url);
@@ -105,7 +102,6 @@ class ImageLoader {
   };
 
   std::shared_ptr<ImageSource> Find(int64_t runtime_id, const std::string& url) const;
-  void StartWaiting();
   void DidDecode(const ImageCacheKey& key);
   void Admit(std::shared_ptr<ImageSource> source, const ImagePtr& image);
   void Drop(std::list<Cached>::iterator entry);
@@ -114,8 +110,6 @@ class ImageLoader {
   // Owned by those who show them, and by the images in the list.
   std::map<std::pair<int64_t, std::string>, std::weak_ptr<ImageSource>> sources_;
   std::map<ImageCacheKey, Decoding> decodings_;
-  std::deque<std::weak_ptr<ImageSource>> waiting_sources_;
-  int free_places_ = 9;
   int64_t cache_memory_ = 0;
   std::unordered_map<const TarnwellImage*, std::list<Cached>::iterator> cache_index_;
   std::list<Cached> cache_list_;  // the one used last stands first

@@ -1,7 +1,6 @@
 #include "tarnwell/runtime/image_source.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <utility>
 
@@ -14,7 +13,6 @@ namespace tarnwell {
 namespace {
 
 constexpr int kLongestSvgSide = 4096;
-constexpr std::chrono::seconds kPatience(4);
 constexpr int kAttempts = 3;
 
 }  // namespace
@@ -57,12 +55,13 @@ WindowRef ImageSource::window() const {
 void ImageSource::LeavePlace(std::list<WindowRef>::iterator place) {
   places_.erase(place);
   if (!places_.empty()) {
-    if (!requests_.empty() &&
-        !std::ranges::count(places_, requests_.back().window, &WindowRef::data)) {
-      StopFetch();
-      Fetch();
-    }
-    return;
+    const auto stays = [this](const auto& entry) {
+      const Request& request = entry.second;
+      return !request.id || std::ranges::count(places_, request.window, &WindowRef::data) > 0;
+    };
+    if (requests_.empty() || std::ranges::any_of(requests_, stays)) return;
+    StopFetch();
+    return Fetch();
   }
   StopFetch();
   loader_.StopDecoding(runtime_id_, url_);
@@ -240,56 +239,38 @@ void ImageSource::OnFailure() {
 // ---- Bytes -------------------------------------------------------------------------------------
 
 void ImageSource::Fetch() {
-  if (fetching_ != Fetching::kNo) return;
-  if (ImageLoader::UsesNetwork(url_)) {
-    fetching_ = Fetching::kWaiting;
-    loader_.WhenThereIsRoom(weak_from_this());
-  } else {
-    fetching_ = Fetching::kYes;
-    SendRequest(1);
-  }
-}
-
-void ImageSource::StartFetch() {
-  has_room_ = true;
-  fetching_ = Fetching::kYes;
-  SendRequest(1);
+  if (!std::exchange(is_fetching_, true)) SendRequest(1);
 }
 
 void ImageSource::SendRequest(int attempt) {
-  const uint32_t round = round_;
   const WindowRef window = this->window();
-  const auto request = loader_.FetchImageRawData(
-      runtime_, window, url_, [weak = weak_from_this(), round, attempt](auto bytes) {
-        const auto self = weak.lock();
-        if (self && self->round_ == round) self->OnBytes(attempt, std::move(bytes));
-      });
-  const auto runtime = runtime_.Lock();
-  if (!request || round_ != round || !runtime) return;
-  requests_.push_back({attempt, *request, window.data});
-  const auto try_again = [weak = weak_from_this(), round, attempt] {
-    const auto self = weak.lock();
-    if (!self || self->round_ != round) return;
-    if (attempt < kAttempts) return self->SendRequest(attempt + 1);
-    self->fetching_ = Fetching::kNo;
-    if (std::exchange(self->has_room_, false)) self->loader_.LeaveRoom();
+  const uint32_t request = ++last_request_;
+  requests_[request] = {std::nullopt, window.data};
+  const auto done = [weak = weak_from_this(), request](auto bytes) {
+    if (const auto self = weak.lock()) self->OnBytes(request, std::move(bytes));
   };
-  runtime->task_runners().ui->PostDelayedTask(try_again, kPatience);
+  const auto late = [weak = weak_from_this(), request, attempt] {
+    const auto self = weak.lock();
+    if (!self || !self->requests_.contains(request)) return;
+    if (attempt < kAttempts) return self->SendRequest(attempt + 1);
+    self->is_fetching_ = false;
+  };
+  const auto id = loader_.FetchImageRawData(runtime_, window, url_, done, late);
+  const auto sent = requests_.find(request);
+  if (sent != requests_.end()) sent->second.id = id;
 }
 
 void ImageSource::StopFetch() {
-  ++round_;
-  for (const Request& request : std::exchange(requests_, {})) {
-    loader_.CancelFetchImageData(runtime_, request.id);
+  is_fetching_ = false;
+  for (const auto& [request, sent] : std::exchange(requests_, {})) {
+    if (sent.id) loader_.CancelFetchImageData(runtime_, *sent.id);
   }
-  fetching_ = Fetching::kNo;
-  if (std::exchange(has_room_, false)) loader_.LeaveRoom();
 }
 
-void ImageSource::OnBytes(int attempt, std::shared_ptr<const BufferWrap> bytes) {
+void ImageSource::OnBytes(uint32_t request, std::shared_ptr<const BufferWrap> bytes) {
+  if (requests_.erase(request) == 0) return;
   const bool is_empty = !bytes || bytes->bytes().empty();
-  std::erase_if(requests_, [&](const Request& request) { return request.attempt == attempt; });
-  if (is_empty && !requests_.empty()) return;  // another may have more luck
+  if (is_empty && !requests_.empty()) return;  // another one may have more luck
   StopFetch();
   if (is_empty) return OnFailure();
   bytes_ = std::move(bytes);

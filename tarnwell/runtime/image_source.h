@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -47,8 +48,6 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   int64_t runtime_id() const { return runtime_id_; }
   ImagePtr FindExactly(int width, int height) const;
   size_t CountImages() const;
-  bool IsWaitingForRoom() const { return fetching_ == Fetching::kWaiting; }
-  void StartFetch();
 
  private:
   struct PixelSize {
@@ -66,7 +65,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   void Fetch();
   void SendRequest(int attempt);
   void StopFetch();
-  void OnBytes(int attempt, std::shared_ptr<const BufferWrap> bytes);
+  void OnBytes(uint32_t request, std::shared_ptr<const BufferWrap> bytes);
   void Open();
   void Draw(ImagePtr image, PixelSize wanted);
   void OnPicture(const ImagePtr& image);
@@ -84,16 +83,13 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   std::list<WindowRef> places_;  // each with its window
   base::CallbackList<> changed_;
 
-  enum class Fetching { kNo, kWaiting, kYes };
-  Fetching fetching_ = Fetching::kNo;
-  bool has_room_ = false;  // one of the loader's places for requests
-  uint32_t round_ = 0;     // of requests; what belongs to an earlier one is dropped
   struct Request {
-    int attempt;
-    uint32_t id;
+    std::optional<uint32_t> id;          // of the network
     std::shared_ptr<WindowData> window;  // it goes with this one
   };
-  std::vector<Request> requests_;  // the first that brings bytes counts, however late
+  std::map<uint32_t, Request> requests_;  // the first that brings bytes counts, however late
+  uint32_t last_request_ = 0;
+  bool is_fetching_ = false;  // and will ask again if it takes long
   std::shared_ptr<const BufferWrap> bytes_;
 
   PixelSize own_size_;

@@ -68,9 +68,9 @@ class ImageLoaderTest : public testing::Test {
       runner_->PostDelayedTask(
           [this, done = std::move(done)] {
             --open_;
-            done(Picture());
+            done(empty_answers_-- > 0 ? nullptr : Picture());
           },
-          seconds(3));
+          delay_);
     };
     runtime_->SetCronetConfig(std::make_shared<const HttpClientConfig>(std::move(config)));
   }
@@ -103,6 +103,8 @@ class ImageLoaderTest : public testing::Test {
   std::vector<std::string> requests_;
   int open_ = 0, most_open_ = 0;
   bool answers_ = true;
+  int empty_answers_ = 0;  // The first ones.
+  seconds delay_{3};
 };
 
 TEST_F(ImageLoaderTest, AsksThreeTimesAndThenKeepsSilent) {
@@ -121,6 +123,19 @@ TEST_F(ImageLoaderTest, AsksThreeTimesAndThenKeepsSilent) {
   runner_->Advance(seconds(3));
   EXPECT_EQ(another->source->state(), State::kReady);
   EXPECT_EQ(place->changes, 1);
+}
+
+// The network is slow, or the scripts have stood at a breakpoint.
+TEST_F(ImageLoaderTest, TheFirstPictureCountsHoweverLate) {
+  ImageLoader loader;
+  delay_ = seconds(60);
+  empty_answers_ = 1;
+  const auto place = Show(loader, "http://host/a.png");
+  runner_->Advance(delay_);
+  EXPECT_EQ(place->source->state(), State::kLoading);
+  runner_->Advance(seconds(4));
+  EXPECT_TRUE(place->image);
+  EXPECT_EQ(requests_.size(), 3u);
 }
 
 TEST_F(ImageLoaderTest, AsksThroughAnotherWindowWhenTheFirstOneCloses) {
