@@ -60,21 +60,26 @@ void Router::AddEvent(RouteEvent event) {
 
 void Router::Pop(RouteEvent event, int32_t delta, bool animated) {
   const WindowRef window = FindWindow(event.window_id);
-  std::vector<RouteEvent> dropped;  // Go when the lock has gone.
-  {
-    // Who goes back from a page that hasn't come yet doesn't want it any more.
-    std::lock_guard lock(mutex_);
-    std::deque<RouteEvent>& waiting = routes_[event.window_id].wait_events;
-    for (; delta > 0 && !waiting.empty() && waiting.back().type == RouteType::kNavigateTo;
-         --delta) {
-      dropped.push_back(std::move(waiting.back()));
-      waiting.pop_back();
-    }
-  }
+  const std::vector<RouteEvent> left = LeaveWaitingPages(event.window_id, delta);
   const uint32_t callback_id = AwaitReport(std::move(event), window.data != nullptr);
   window.RunInIsolate([=](Window& window) {
     window.data()->slots.Call<Slot::kPopPages>(delta, animated, callback_id);
   });
+}
+
+// The framework doesn't know them yet, and would leave others.
+std::vector<RouteEvent> Router::LeaveWaitingPages(int32_t window_id, int32_t& delta) {
+  std::vector<RouteEvent> left;
+  std::lock_guard lock(mutex_);
+  std::deque<RouteEvent>& waiting = routes_[window_id].wait_events;
+  while (delta > 0 && !waiting.empty()) {
+    const RouteType type = waiting.back().type;
+    if (type != RouteType::kNavigateTo && type != RouteType::kRedirectTo) break;
+    if (type == RouteType::kNavigateTo) --delta;  // The other one leaves with what it replaces.
+    left.push_back(std::move(waiting.back()));
+    waiting.pop_back();
+  }
+  return left;
 }
 
 void Router::SwitchTab(RouteEvent event) {

@@ -94,6 +94,8 @@ class Router {
     bool animating = false;
   };
 
+  // Drops the events of pages that haven't come yet, as far as `delta` goes, and takes them off it.
+  std::vector<RouteEvent> LeaveWaitingPages(int32_t window_id, int32_t& delta);
   uint32_t AwaitReport(RouteEvent event, bool animates);
   WindowRef FindWindow(int32_t id) const;
 
@@ -102,7 +104,7 @@ class Router {
 
   mutable std::mutex mutex_;
   std::unordered_map<int32_t, Routes> routes_;  // By the window's id.
-  std::set<uint32_t> closed_routes_;  // with their windows, before the framework told their end
+  std::set<uint32_t> closed_routes_;  // Of windows that have gone, while no report has come.
   std::unordered_map<int32_t, int32_t> page_windows_;
   uint32_t last_number_ = 0;
 };

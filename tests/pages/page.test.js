@@ -3,7 +3,7 @@
 const { execFileSync } = require('node:child_process');
 const test = require('node:test');
 const {
-  addon, boot, page, el, t, frame, px, rect, tap, routeDone, once, eq, ok, RED, BLUE, WHITE,
+  addon, boot, page, el, t, frame, rest, px, rect, tap, routeDone, once, eq, ok, RED, BLUE, WHITE,
 } = require('./page.js');
 
 let shell, buffer, told;
@@ -129,6 +129,30 @@ test('goes to a page and back', async () => {
   await routeDone(13);
   await frame(first);
   eq([px(25, 50), px(75, 50)], [RED, RED]);
+});
+
+test('who goes back from a page that still loads comes to the one before, and stays there', async () => {
+  const go = (id) => page(id, () => {
+    shell.notifyNavigateTo(1, id, id, { backgroundColorContent: '#fff' });
+    return id;
+  });
+  await page();
+  await go(20);
+  const top = await go(21);
+  top.root.updateStyle('background-color:#f00');
+  shell.notifyNavigateTo(1, 22, 22, {});
+  shell.notifyNavigateBack(1, 22, 1, true, 23);
+  await routeDone(23);
+  await rest();
+  eq(px(50, 50), RED);
+  // It has loaded by now, and nobody wants it.
+  const late = new TarnwellGlobal.PageContext(22, 1);
+  const blue = late.createElement('empty', 'view');
+  blue.setStyle('background-color:#00f');
+  late.attach(blue);
+  late.startRender();
+  await frame(top);
+  eq(px(50, 50), RED);
 });
 
 test('boxes stand where their classes put them', async () => {
