@@ -43,6 +43,15 @@ Utf8 TypeForScripts(const TouchEvent& event, bool is_animating, std::set<int64_t
   return event.type == "touchmove" ? Utf8() : "touchcancel";
 }
 
+// Of the same finger on the same element.
+bool IsNextStep(const OwnedTouchEvent& last, const OwnedTouchEvent& next) {
+  const auto finger_of = [](const OwnedTouchEvent& event) {
+    return event.changed_touches.empty() ? 0 : event.changed_touches[0].identifier;
+  };
+  return last.type == "touchmove" && next.type == "touchmove" && last.target == next.target &&
+         finger_of(last) == finger_of(next);
+}
+
 }  // namespace
 
 // --- To the scripts ---
@@ -55,6 +64,7 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
   const Utf8 type = TypeForScripts(event, is_animating, window->unheard_fingers);
   if (type.empty()) return;
   OwnedTouchEvent owned{
+      .target = event.target->view_tag(),
       .touches = {event.touches.begin(), event.touches.end()},
       .changed_touches = {event.changed_touches.begin(), event.changed_touches.end()},
       .type = std::string(type),
@@ -62,21 +72,9 @@ void HandleTouchEvent(RuntimeHandle* runtime, const TouchEvent& event) {
       .bubbles = event.bubbles,
       .cancelable = event.cancelable,
       .composed = event.composed};
-  const uint32_t target = event.target->view_tag();
-  const auto renew = [&](OwnedTouchEvent& last) {
-    const bool same = owned.type == "touchmove" && last.type == owned.type &&
-                      last.target == target &&
-                      last.changed_touches[0].identifier == owned.changed_touches[0].identifier;
-    if (same) last = std::move(owned);
-    return same;
-  };
-  owned.target = target;
-  if (window->last_touch && window->last_touch->Renew(renew)) return;
-  if (type != "touchmove") window->last_mouse = nullptr;  // What comes next is heard later.
-  window->last_touch = std::make_shared<base::OnItsWay<OwnedTouchEvent>>(std::move(owned));
-  TellScripts(runtime, [touch = window->last_touch](ScriptEvents& events) {
-    const OwnedTouchEvent event = touch->Take();
-    events.OnTouch(event.target, event);
+  if (type != "touchmove") window->mouse_moves.Pause();
+  window->touches.Tell(std::move(owned), IsNextStep, [runtime](const auto& take) {
+    TellScripts(runtime, [take](ScriptEvents& events) { events.OnTouch(take()); });
   });
 }
 
@@ -95,16 +93,11 @@ void HandleMouseEvent(RuntimeHandle* runtime, const MouseEvent& event) {
                         .bubbles = event.bubbles,
                         .cancelable = event.cancelable,
                         .composed = event.composed};
-  const auto renew = [&](OwnedMouseEvent& last) {
-    const bool same = last.target == owned.target && last.type == owned.type;
-    if (same) last = std::move(owned);
-    return same;
+  const auto is_same_target = [](const OwnedMouseEvent& last, const OwnedMouseEvent& next) {
+    return last.target == next.target;
   };
-  if (window->last_mouse && window->last_mouse->Renew(renew)) return;
-  window->last_mouse = std::make_shared<base::OnItsWay<OwnedMouseEvent>>(std::move(owned));
-  TellScripts(runtime, [mouse = window->last_mouse](ScriptEvents& events) {
-    const OwnedMouseEvent event = mouse->Take();
-    events.OnMouse(event.target, event);
+  window->mouse_moves.Tell(std::move(owned), is_same_target, [runtime](const auto& take) {
+    TellScripts(runtime, [take](ScriptEvents& events) { events.OnMouse(take()); });
   });
 }
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "tarnwell/base/closure.h"
-#include "tarnwell/base/on_its_way.h"
+#include "tarnwell/base/latest_news.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/renderer/animator.h"
@@ -77,9 +77,9 @@ class Window : public std::enable_shared_from_this<Window> {
   void Shutdown();
 
   std::unordered_map<uint32_t, base::RefPtr<WidgetManager>> operation_widgets;  // By view tag.
-  // To the scripts.
-  std::shared_ptr<base::OnItsWay<OwnedTouchEvent>> last_touch;
-  std::shared_ptr<base::OnItsWay<OwnedMouseEvent>> last_mouse;
+  // For the scripts.
+  base::LatestNews<OwnedTouchEvent> touches;
+  base::LatestNews<OwnedMouseEvent> mouse_moves;
   std::set<int64_t> unheard_fingers;  // They went down while pages came or went.
 
  private:

@@ -74,8 +74,8 @@ PlainJSValue::Array PointsOf(std::span<const TouchPoint> points, bool with_local
 
 }  // namespace
 
-void RuntimeBinding::OnTouch(uint32_t target, const OwnedTouchEvent& event) {
-  ShadowNode* node = TargetOf(target);
+void RuntimeBinding::OnTouch(const OwnedTouchEvent& event) {
+  ShadowNode* node = TargetOf(event.target);
   if (!node) return;
   const bool with_local = node->HasFlag(ShadowNodeFlags::kTouchLocalCoords);
   Call(RuntimeCallback::kTouch,
@@ -89,8 +89,8 @@ void RuntimeBinding::OnTouch(uint32_t target, const OwnedTouchEvent& event) {
                              {"changedTouches", PointsOf(event.changed_touches, with_local)}}});
 }
 
-void RuntimeBinding::OnMouse(uint32_t target, const OwnedMouseEvent& event) {
-  ShadowNode* node = TargetOf(target);
+void RuntimeBinding::OnMouse(const OwnedMouseEvent& event) {
+  ShadowNode* node = TargetOf(event.target);
   if (!node) return;
   Call(RuntimeCallback::kMouse, {PlainJSValue::Object{{"target", node},
                                                       {"type", event.type},

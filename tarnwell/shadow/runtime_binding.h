@@ -52,8 +52,8 @@ class RuntimeBinding final : public qp::BindingBase, public ScriptEvents {
 
   // --- ScriptEvents ---
 
-  void OnTouch(uint32_t target, const OwnedTouchEvent& event) override;
-  void OnMouse(uint32_t target, const OwnedMouseEvent& event) override;
+  void OnTouch(const OwnedTouchEvent& event) override;
+  void OnMouse(const OwnedMouseEvent& event) override;
   void OnTimings(int32_t page_id, const std::array<double, 5>& times) override;
   void OnNavigateBackIntercept(int32_t value) override;
   void OnFontFace(int32_t first, int32_t second) override;

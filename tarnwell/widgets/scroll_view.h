@@ -1,11 +1,10 @@
 #pragma once
 
 #include <functional>
-#include <memory>
 #include <set>
 #include <string>
 
-#include "tarnwell/base/on_its_way.h"
+#include "tarnwell/base/latest_news.h"
 #include "tarnwell/widgets/gesture_detector.h"
 #include "tarnwell/widgets/lazy_container.h"
 #include "tarnwell/widgets/widget_manager.h"
@@ -63,9 +62,9 @@ class ScrollView final : public LazyMountableContainerWidget {
   WorkletEvents* worklets() const;
 
   Props props;
-  base::RefPtr<WidgetManager> refresher_header;               // Stands in no parent; null: none.
-  HandedGestures gestures;                                    // Of its own scrolling.
-  std::shared_ptr<base::OnItsWay<ScrollReport>> last_report;  // To the scripts.
+  base::RefPtr<WidgetManager> refresher_header;  // Stands in no parent; null: none.
+  HandedGestures gestures;                       // Of its own scrolling.
+  base::LatestNews<ScrollReport> reports;        // For the scripts.
 
  private:
   void ForceUpdateLazyMountContainer() override;

@@ -19,9 +19,9 @@ struct UVTaskRunner::Queue {
   // Unlocked while a task runs: it may wait for a thread that posts. Others may post faster than
   // scripts can listen, so the host's timers and messages get their turn now and then.
   void RunTasks() {
-    constexpr base::TimeDelta kTurn = std::chrono::milliseconds(10);
-    const base::TimePoint end = base::TimePoint::Now() + kTurn;
-    while (base::TimePoint::Now() < end) {
+    constexpr std::chrono::milliseconds kLongestTurn{10};
+    const base::TimePoint end = base::TimePoint::Now() + kLongestTurn;
+    do {
       base::Closure task;
       {
         std::lock_guard lock(mutex);
@@ -30,7 +30,7 @@ struct UVTaskRunner::Queue {
         tasks.pop_front();
       }
       task();
-    }
+    } while (base::TimePoint::Now() < end);
     std::lock_guard lock(mutex);
     if (!closed) uv_async_send(&wake_up);
   }

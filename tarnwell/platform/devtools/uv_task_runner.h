@@ -15,7 +15,8 @@ class UVTaskRunner final : public base::TaskRunner {
   explicit UVTaskRunner(uv_loop_t* loop);  // On the loop's thread.
   ~UVTaskRunner() override;
 
-  // Each task runs after all that were posted before it, in the same turn of the loop.
+  // Each task runs after all that were posted before it, in the next turn of the loop that has time
+  // for it.
   void PostTask(base::Closure task) override;
   // A time that has passed by a microsecond or more: dropped.
   void PostTaskForTime(base::Closure task, base::TimePoint target_time) override;

@@ -25,12 +25,10 @@ struct TouchedWidget : Widget {
 
 struct ScriptEventsLog : ScriptEvents {
   explicit ScriptEventsLog(EventLog& log) : log(log) {}
-  void OnTouch(uint32_t target, const OwnedTouchEvent& event) override {
-    log.Add(event.type, " ", target, " ", event.touches.size());
+  void OnTouch(const OwnedTouchEvent& event) override {
+    log.Add(event.type, " ", event.target, " ", event.touches.size());
   }
-  void OnMouse(uint32_t target, const OwnedMouseEvent& event) override {
-    log.Add(event.type, " ", target);
-  }
+  void OnMouse(const OwnedMouseEvent& event) override { log.Add(event.type, " ", event.target); }
   void OnTimings(int32_t, const std::array<double, 5>&) override {}
   void OnNavigateBackIntercept(int32_t) override {}
   void OnFontFace(int32_t, int32_t) override {}
@@ -201,32 +199,47 @@ TEST_F(WindowTest, APageThatNeverStartedCanBeOpenedAgain) {
   EXPECT_EQ(TakeLog(), Lines{"done"});
 }
 
-// The second one is faster at loading its page, and at the end of its transition.
-TEST_F(WindowTest, WindowsDontWaitForEachOther) {
-  OpenWindow();
-  OnUI([&] {
-    CreateTestWindow(2);
-    NotifyWindowReady(handle_, 2);
-  });
-  log_->Take();
-  uint32_t reports[2];
-  OnScripts([&] {
-    for (const int32_t id : {1, 2}) {
-      runtime()->NotifyNavigateTo(id, id, nullptr, [this, id] { log_->Add("done ", id); });
-    }
-    for (const int32_t id : {2, 1}) {
-      PushedPage page = TestPage(id);
-      page.window_id = id;
-      page.on_attached = [&, id] { reports[id - 1] = last_callback_id; };
-      runtime()->router().Push(page);
-    }
-  });
-  EXPECT_EQ(TakeLog(), (Lines{"AttachPage(2, 4)", "AttachPage(1, 4)"}));
-  OnUI([&] { HandlePageRouteDone(handle_, reports[1]); });
+class TwoWindowsTest : public WindowTest {
+ protected:
+  // A page is on its way into each. The second one was faster at loading it.
+  TwoWindowsTest() {
+    OpenWindow();
+    OnUI([&] {
+      CreateTestWindow(2);
+      NotifyWindowReady(handle_, 2);
+    });
+    log_->Take();
+    OnScripts([&] {
+      for (const int32_t id : {1, 2}) {
+        runtime()->NotifyNavigateTo(id, id, nullptr, [this, id] { log_->Add("done ", id); });
+      }
+      for (const int32_t id : {2, 1}) {
+        PushedPage page = TestPage(id);
+        page.window_id = id;
+        page.on_attached = [&, id] { reports_[id - 1] = last_callback_id; };
+        runtime()->router().Push(page);
+      }
+    });
+    EXPECT_EQ(TakeLog(), (Lines{"AttachPage(2, 4)", "AttachPage(1, 4)"}));
+  }
+
+  uint32_t reports_[2];
+};
+
+TEST_F(TwoWindowsTest, DontWaitForEachOther) {
+  OnUI([&] { HandlePageRouteDone(handle_, reports_[1]); });
   EXPECT_TRUE(runtime()->router().IsAnimating(1));
   EXPECT_FALSE(runtime()->router().IsAnimating(2));
-  OnUI([&] { HandlePageRouteDone(handle_, reports[0]); });
+  OnUI([&] { HandlePageRouteDone(handle_, reports_[0]); });
   EXPECT_EQ(TakeLog(), (Lines{"done 2", "done 1"}));
+}
+
+TEST_F(TwoWindowsTest, TheReportOfOneThatHasClosedIsItsOwn) {
+  OnScripts([&] { runtime()->ForgetWindow(2); });
+  OnUI([&] { HandlePageRouteDone(handle_, reports_[1]); });
+  EXPECT_TRUE(runtime()->router().IsAnimating(1));
+  OnUI([&] { HandlePageRouteDone(handle_, reports_[0]); });
+  EXPECT_EQ(TakeLog(), (Lines{"ShutdownWindow()", "WindowDestroy 2", "done 1"}));
 }
 
 // No report will ever come for it.
@@ -444,6 +457,34 @@ TEST(HttpClient, NineAreUnderWay) {
             std::string::npos);
   EXPECT_FALSE(client->Request("late", {}, count));
   EXPECT_EQ(answers, 3);
+}
+
+// The host has forgotten nine, or needs long for them.
+TEST(HttpClient, OthersPassWhatTakesLong) {
+  std::vector<HttpClientConfig::Done> sent;
+  const auto config = std::make_shared<HttpClientConfig>();
+  config->send = [&](const std::string&, const auto&, HttpClientConfig::Done done) {
+    sent.push_back(std::move(done));
+  };
+  const auto runner = base::MakeRefCounted<base::ManualTaskRunner>();
+  const auto client = std::make_shared<HttpClientImpl>(runner, config);
+  int answers = 0, late = 0;
+  const auto ask = [&](int count) {
+    for (int i = 0; i < count; ++i) {
+      client->Request(
+          "", {}, [&](const auto&) { ++answers; }, [&] { ++late; });
+    }
+  };
+  ask(12);
+  runner->Advance(std::chrono::milliseconds(3999));
+  EXPECT_EQ(sent.size(), 9u);
+  runner->Advance(std::chrono::milliseconds(1));
+  EXPECT_EQ(sent.size(), 12u);
+  EXPECT_EQ(late, 9);
+  sent[0](nullptr);
+  EXPECT_EQ(answers, 1);
+  ask(12);
+  EXPECT_EQ(sent.size(), 9u + 9u);  // An answer that comes late leaves no second place.
 }
 
 // A host that answers at once isn't called ever deeper.

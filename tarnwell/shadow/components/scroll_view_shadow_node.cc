@@ -313,21 +313,18 @@ using Node = ScrollViewShadowNode;
 // ---- Events ---------------------------------------------------------------------------------
 
 void TellScroll(Peer peer, const ScrollReport& report) {
-  auto& last = static_cast<ScrollView*>(peer)->last_report;
-  const auto renew = [&report](ScrollReport& waiting) {
-    const ScrollReport before = waiting;
-    waiting = report;
-    waiting.delta_x += before.delta_x;
-    waiting.delta_y += before.delta_y;
+  const auto go_on = [](const ScrollReport& last, ScrollReport& next) {
+    next.delta_x += last.delta_x;
+    next.delta_y += last.delta_y;
     return true;
   };
-  if (last && last->Renew(renew)) return;
-  last = std::make_shared<base::OnItsWay<ScrollReport>>(report);
-  peer->PostToNode<Node>([report = last](Node& node) { node.OnScroll(report->Take()); });
+  static_cast<ScrollView*>(peer)->reports.Tell(report, go_on, [peer](const auto& take) {
+    peer->PostToNode<Node>([take](Node& node) { node.OnScroll(take()); });
+  });
 }
 template <auto function>
 void TellEdge(Peer peer, const ScrollReport& report) {
-  static_cast<ScrollView*>(peer)->last_report = nullptr;  // What comes next is heard after this.
+  static_cast<ScrollView*>(peer)->reports.Pause();
   peer->PostToNode<Node>([report](Node& node) { node.OnEdge<function>(report); });
 }
 constexpr OnScroll kTellStart = &TellEdge<&Node::on_scroll_start>;
