@@ -84,10 +84,7 @@ bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
   }
   page_root_ = std::move(page_root);
   outer_root_ = std::move(outer_root);
-  if (outer_root_ && !outer_root_->parent_node()) {  // Another page may have made it, or show it.
-    outer_root_->DisconnectFromShadowTree();
-    outer_root_->AdoptContext(context_);
-  }
+  if (outer_root_) TakeOver(*outer_root_);
 
   root_container_ = base::MakeRefCounted<ContainerShadowNode>(*this);
   if (pointer_events_none) {
@@ -105,6 +102,17 @@ bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
   TopNode()->ConnectToShadowTree();
   MarkNeedsRecalcStyle();
   return true;
+}
+
+// Another page may have made it, or have shown it with a container of its own.
+void ShadowTree::TakeOver(ShadowNode& top) {
+  if (!top.parent_node()) {
+    top.DisconnectFromShadowTree();
+    top.AdoptContext(context_);
+  }
+  ShadowNode* child = top.first_child();
+  while (child && child->type() != ShadowNodeType::kRoot) child = child->next_sibling();
+  if (child) top.RemoveChild(*child);
 }
 
 base::RefPtr<const CSSStyleDeclaration> ShadowTree::FullSize() {
@@ -140,7 +148,7 @@ void ShadowTree::StartRender(const std::function<void()>& on_started) {
 
 void ShadowTree::AddTopNode(ShadowNode& node) {
   further_top_nodes_.emplace_back(&node);
-  node.AdoptContext(context_);  // Another page may have made it.
+  TakeOver(node);
   node.ConnectToShadowTree();
   node.MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
 }

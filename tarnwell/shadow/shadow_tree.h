@@ -99,6 +99,7 @@ class ShadowTree final : public SchedulerClient {
   StyleEngine::Host HostOfStyleEngine();
   ShadowNode* TopNode() const;
   void DisconnectTopNode();
+  void TakeOver(ShadowNode& top);
   void PutPageIntoContainer();
   base::RefPtr<const CSSStyleDeclaration> FullSize();
   void FinishNodes();

@@ -81,6 +81,19 @@ test('a root that stands in its host is shown in its place', async () => {
   eq(await ends(), [WHITE, BLUE]);
 });
 
+test('a host belongs to the page that was given it last', async () => {
+  const maker = new TarnwellGlobal.PageContext(101, 1);
+  const host = makerOf(maker)('');
+  for (const [id, colour] of [[102, RED], [103, BLUE]]) {
+    const ctx = new TarnwellGlobal.PageContext(id, 1);
+    const shown = makeRoot(makerOf(ctx), colour);
+    ctx.attach(shown.root, host);
+    await launch(ctx, id);
+    await frame(shown);
+    eq([px(1, 1), px(SIZE - 3, SIZE - 3)], [colour, colour]);
+  }
+});
+
 test('the root that a bar was given last fills the window', async () => {
   await page();
   for (const row of OTHER_HOST) {

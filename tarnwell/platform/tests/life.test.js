@@ -6,7 +6,7 @@ const test = require('node:test');
 const v8 = require('node:v8');
 const vm = require('node:vm');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { addon, boot, page, el, frame, px, tap, until, eq, ok, RED } = require('../../../tests/pages/page.js');
+const { addon, boot, page, el, frame, px, tap, until, eq, ok, RED, WHITE } = require('../../../tests/pages/page.js');
 
 v8.setFlagsFromString('--expose-gc');
 const gc = vm.runInNewContext('gc');
@@ -183,6 +183,49 @@ test('pictures of a page that is dropped are still painted', async () => {
   }
   await page(3006);
   await frame();
+});
+
+// Its last rows are laid out when they come into sight.
+test('a list that is dropped with its page still moves', async () => {
+  const shown = await page();
+  const watched = watch();
+  (() => {
+    const list = el('scrollview', 'height:100px', undefined, { scrollY: true, type: 'list', minDragDistance: 0 });
+    for (let i = 0; i < 300; i++) {
+      const wrapper = el(['snapshot', 'share-element', 'open-container'][i % 3], '', list);
+      el('view', `height:20px;background-color:${i % 2 ? '#00f' : '#f00'}`, wrapper);
+    }
+    watched.register(list);
+  })();
+  await frame();
+  eq(px(5, 5), RED);
+  shown.ctx = shown.root = shown.corner = null; // The harness holds the last one.
+  await watched.gone(1);
+  shell.dispatchTouchStartEvent(1, 50, 90);
+  for (let y = 90; y >= -500; y--) shell.dispatchTouchMoveEvent(1, 50, y);
+  await until(() => String(px(5, 5)) !== String(RED), () => 'it stands still');
+  shell.dispatchTouchEndEvent(1, 50, -500);
+});
+
+test('a list goes from page to page with its header', async () => {
+  const list = await (async () => {
+    await page();
+    const list = el('scrollview', 'height:60px;background-color:#f00', null, { refresherEnabled: true });
+    const header = el('view', '', null);
+    el('view', 'height:20px', header);
+    list.setRefresherHeader(header);
+    return list;
+  })();
+  for (let i = 0; i < 3; ++i) {
+    const { root } = await page();
+    root.appendChild(list);
+    await frame();
+    eq(px(5, 5), RED);
+    await collect(); // The page before has gone.
+    root.removeChild(list);
+    await frame();
+    eq(px(5, 5), WHITE);
+  }
 });
 
 test('a pseudo-element is no child, and may outlive its element', async () => {
