@@ -29,7 +29,11 @@ const routes = []; // The ids of finished routes, until somebody has waited for 
 let last_page = 1e6; // Beyond those that tests number themselves.
 
 // An open window keeps the process alive.
-after(() => shell?.destroyWindow(WINDOW));
+function close() {
+  shell?.destroyWindow(WINDOW);
+  shell = null;
+}
+after(close);
 
 // Calls `start` with a function and waits for what that one gets.
 function once(start) {
@@ -196,6 +200,6 @@ async function key(...combinations) {
 }
 
 module.exports = {
-  addon, boot, page, el, t, frame, rest, px, rect, h, tap, drag, type, key, once, until, sooner_or_later, routeDone,
+  addon, boot, close, page, el, t, frame, rest, px, rect, h, tap, drag, type, key, once, until, sooner_or_later, routeDone,
   eq, ok, PATIENCE, RED, BLUE, WHITE,
 };

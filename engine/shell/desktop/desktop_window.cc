@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "engine/shell/desktop/event_loop_proxy.h"
@@ -44,39 +45,32 @@ std::vector<FlutterDesktopWindow*> windows;
 
 // ---- GLFW -----------------------------------------------------------------------------------
 
-// Nobody else waits for events, so the host is woken to ask for them: other programs, too, wait for
-// answers.
-constexpr base::TimeDelta kPollInterval = std::chrono::milliseconds(100);
-int64_t last_poll = 0;
-int64_t awaited_poll = 0;  // 0: none
-// Who pastes what was copied here asks for it, even if no window can be seen.
+// Nobody else waits for events, so the host asks for them now and then: other programs, too, wait
+// for answers.
+base::RefPtr<base::TaskRunner> host_runner;
+bool is_polling = false;
+// Who pastes what was copied here asks for it, even if no window can be seen, or is left.
 bool has_filled_clipboard = false;
 
 void PollLater() {
+  constexpr std::chrono::milliseconds kInterval{100};
   const bool is_awaited =
       has_filled_clipboard || std::ranges::any_of(windows, [](const auto* window) {
         return glfwGetWindowAttrib(window->glfw, GLFW_VISIBLE);
       });
-  if (awaited_poll != 0 || windows.empty() || !is_awaited) return;
-  awaited_poll = ++last_poll;
-  std::vector<base::RefPtr<EventLoopProxy>> proxies;
-  for (const auto* window : windows) proxies.push_back(window->proxy);
-  EngineThreads::Get().RunnersFor(nullptr).io->PostDelayedTask(
-      [proxies, poll = last_poll] {
-        // Each may have been closed, and one is enough.
-        for (const auto& proxy : proxies) {
-          proxy->PostTask([poll] {
-            if (poll != awaited_poll) return;
-            awaited_poll = 0;
-            PollLater();
-          });
-        }
+  if (!host_runner || !is_awaited || std::exchange(is_polling, true)) return;
+  host_runner->PostDelayedTask(
+      [] {
+        is_polling = false;
+        glfwPollEvents();
+        PollLater();
       },
-      kPollInterval);
+      kInterval);
 }
 
-// What the last window had taken is given back unless the next one comes soon.
+// What a window had taken is given back, unless the next one comes soon.
 std::atomic<int> opened_windows = 0;
+
 void FreeMemoryLater() {
   constexpr std::chrono::seconds kQuietTime{10};
   EngineThreads::Get().RunnersFor(nullptr).io->PostDelayedTask(
@@ -257,9 +251,8 @@ bool FlutterDesktopInit() {
   return true;
 }
 
-bool FlutterDesktopServeClipboard() {
-  if (has_filled_clipboard) glfwPollEvents();
-  return has_filled_clipboard;
+void FlutterDesktopSetHostRunner(base::RefPtr<base::TaskRunner> runner) {
+  host_runner = std::move(runner);
 }
 
 FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
@@ -302,9 +295,6 @@ void FlutterDesktopDestroyWindow(FlutterDesktopWindow* window) {
   glfwDestroyWindow(window->glfw);
   delete window;
   FreeMemoryLater();
-  // The poll may have been on its way to this one.
-  awaited_poll = 0;
-  PollLater();
 }
 
 double FlutterDesktopWindowGetScaleFactor(FlutterDesktopWindow* window) {
@@ -474,6 +464,7 @@ void FlutterDesktopEndThreads(base::Closure ended) { EngineThreads::End(std::mov
 
 void FlutterDesktopTerminate() {
   EngineThreads::Terminate();
+  host_runner = nullptr;
   glfwTerminate();
 }
 

@@ -20,6 +20,7 @@
 
 #include "engine/shell/changed_pixels.h"
 #include "tarnwell/base/closure.h"
+#include "tarnwell/base/task_runner.h"
 
 namespace engine {
 
@@ -48,8 +49,9 @@ struct FlutterDesktopEventLoopProxy {
 
 // False without a display.
 bool FlutterDesktopInit();
-// Without a window nobody else answers who pastes what was copied here. False: nothing was.
-bool FlutterDesktopServeClipboard();
+// Runs tasks on the host's thread. Without it other programs get no answers, as when they paste
+// what was copied here.
+void FlutterDesktopSetHostRunner(tarnwell::base::RefPtr<tarnwell::base::TaskRunner> runner);
 
 // Null when the engine can't start; the reason is on standard error. The program's main gets
 // `entry_arguments`. It draws its first frame when the size that the window has at the end of the

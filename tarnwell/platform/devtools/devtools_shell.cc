@@ -38,6 +38,7 @@ DevtoolsShell::DevtoolsShell(v8::Isolate* isolate, uv_loop_t* loop)
   g_devtools_shell = this;
   runtime_holder_->InstallJSEngine({.isolate = isolate});
   qp::IsolateData::Of(isolate)->SetRunner(embedder_->task_runner());
+  engine::FlutterDesktopSetHostRunner(embedder_->task_runner());
   css::SetDeveloperLogHandler([embedder = embedder_.get()](auto level, const std::string& text) {
     embedder->Tell(HostCallback::kSendLog, PlainJSValue::Object{{"type", level}, {"log", text}});
   });
@@ -103,18 +104,9 @@ void DevtoolsShell::DestroyWindow(int32_t id) {
   runtime->DestroyWindow(id);
   auto entry = windows_.lower_bound(id);
   while (entry->second.get() != window) ++entry;
-  window->Close([this, entry] {
-    windows_.erase(entry);
-    ServeClipboard();
-  });
+  window->Close([this, entry] { windows_.erase(entry); });
   runtime->ForgetWindow(id);
   TARNWELL_LOG(kInfo) << "destroy window id : " << id;
-}
-
-void DevtoolsShell::ServeClipboard() {
-  constexpr std::chrono::milliseconds kInterval{100};
-  if (!windows_.empty() || !engine::FlutterDesktopServeClipboard()) return;
-  embedder_->task_runner()->PostDelayedTask([this] { ServeClipboard(); }, kInterval);
 }
 
 // --- The end ---

@@ -46,7 +46,6 @@ class DevtoolsShell final : public qp::BindingBase {
   EmbedderDevtools& embedder() { return *embedder_; }
 
  private:
-  void ServeClipboard();
   std::optional<std::shared_ptr<const BufferWrap>> CallHost(
       HostCallback callback, const std::optional<binding::PlainJSValue>& argument) const;
   FlutterWindow* FindOpenWindow(int32_t id) const;
