@@ -1,9 +1,14 @@
 // Scroll views, from scripts to pixels.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, px, rect, drag, once, until, eq, RED, BLUE, WHITE } = require('./page');
+const { setTimeout: sleep } = require('node:timers/promises');
+const { boot, page, el, frame, px, rect, drag, once, until, sooner_or_later, eq, RED, BLUE, WHITE } = require('./page');
 
-test('a window', () => boot({ width: 375, height: 667 }));
+const WINDOW = 1;
+let shell;
+test('a window', async () => {
+  ({ shell } = await boot({ width: 375, height: 667 }));
+});
 
 const position = (view) => once((answer) => view.getScrollPosition(answer));
 const fill = (parent, count) => Array.from({ length: count }, (_, i) =>
@@ -62,6 +67,55 @@ test('a script that repeats what it heard neither holds the finger nor goes on f
   s.setAttribute('scrollTop', 0);
   await frame();
   eq((await position(s)).scrollTop, 0);
+});
+
+test('a script that repeats places some frames late does neither', () => sooner_or_later(async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, minDragDistance: 0, fastDeceleration: true });
+  fill(s, 30);
+  await frame();
+  const heard = [];
+  let answer = Math.floor, ends = 0;
+  s.onScrollEvent((top) => {
+    heard.push(top);
+    setTimeout(() => s.setAttribute('scrollTop', answer(top)), 50);
+  });
+  s.onScrollEndEvent(() => ends++);
+  for (let i = 0; i < 3; i++) await drag([10, 90], [10, 13]);
+  eq([Math.round((await position(s)).scrollTop), heard], [231, heard.toSorted((a, b) => a - b)]);
+
+  // Thrown, it glides on, and answers that come after its end don't move it any more.
+  answer = (top) => top;
+  shell.dispatchTouchStartEvent(WINDOW, 10, 90);
+  for (let y = 80; y >= 40; y -= 10) {
+    await sleep(8);
+    shell.dispatchTouchMoveEvent(WINDOW, 10, y);
+  }
+  shell.dispatchTouchEndEvent(WINDOW, 10, 40);
+  await until(() => ends === 4, () => `it has come to rest ${ends} times`);
+  for (let i = 0; i < 10; i++) await frame();
+  eq([ends, heard.at(-1) > 300], [4, true]);
+}));
+
+test('a script may go back to where the finger has just been', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, minDragDistance: 0 }), heard = [];
+  fill(s, 30);
+  await frame();
+  let goal;
+  s.onScrollEvent((top) => heard.push(top));
+  s.onScrollEndEvent(() => s.setAttribute('scrollTop', goal ??= heard.at(-2)));
+  const arrives = (at) => until(async () => (await position(s)).scrollTop === at, () => `not at ${at} after ${heard}`);
+  await drag([10, 90], [10, 10]);
+  await until(() => goal, () => 'it never rests');
+  await arrives(goal);
+  // Who doesn't listen any more hasn't heard where it is.
+  s.onScrollEndEvent(null);
+  await until(() => heard.at(-1) === goal, () => `only ${heard}`);
+  s.onScrollEvent(null);
+  await drag([10, 90], [10, 10]);
+  s.setAttribute('scrollTop', goal);
+  await arrives(goal);
 });
 
 test('half of it stays half of it', async () => {

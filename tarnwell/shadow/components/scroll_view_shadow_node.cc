@@ -141,43 +141,48 @@ constexpr Attribute<Props> ScrollView::kAttributes[] = {
 namespace {
 
 // Where a script has heard that the content is. Pages bind `scrollTop` to that, often rounded, and
-// answer some frames late: the content has gone on by then. So a script that repeats a place asks
-// for nothing.
+// answer some frames late: the content has gone on by then. Such an answer moves nothing.
 class HeardPlaces {
  public:
   void Add(float place) {
     const base::TimePoint now = base::TimePoint::Now();
-    std::erase_if(places_, [&](const Heard& heard) { return now - heard.time > kAnswer; });
+    std::erase_if(places_, [&](const Heard& heard) { return now - heard.time > kMostDelay; });
     places_.push_back({now, place});
   }
-  // Each counts once, but for the last one.
-  bool IsRepeated(float place) {
+
+  // Answers come in the order of the places. The last one may be answered at any time.
+  bool IsAnswer(float place) {
     const base::TimePoint now = base::TimePoint::Now();
-    const auto found = std::ranges::find_if(places_, [&](const Heard& heard) {
-      if (heard.place == place) return now - heard.time < kAnswer || &heard == &places_.back();
-      return now - heard.time < kAnswer && place == std::round(place) &&
-             std::abs(heard.place - place) < 1;
+    const auto answered = std::ranges::find_if(places_, [&](const Heard& heard) {
+      const bool is_rounded = place == std::round(place) && std::abs(heard.place - place) < 1;
+      return now - heard.time <= kMostDelay ? heard.place == place || is_rounded
+                                            : heard.place == place && &heard == &places_.back();
     });
-    if (found == places_.end()) {
-      places_.clear();
+    if (answered == places_.end()) {
+      Forget();
       return false;
     }
-    places_.erase(places_.begin(), found == places_.end() - 1 ? found : found + 1);
+    binds_ |= places_.size() > 1;
+    places_.erase(places_.begin(), answered);
     return true;
   }
-  // What a script sets now is a place of its own, unless it is just this one.
+
+  // The content has come to rest. Who hasn't answered on the way doesn't bind the attribute, and
+  // may send it back by a little.
   void Rest() {
-    if (!places_.empty()) places_.erase(places_.begin(), places_.end() - 1);
+    if (!binds_ && !places_.empty()) places_.erase(places_.begin(), places_.end() - 1);
   }
+
   void Forget() { places_.clear(); }
 
  private:
-  static constexpr std::chrono::milliseconds kAnswer{100};
+  static constexpr std::chrono::milliseconds kMostDelay{100};
   struct Heard {
     base::TimePoint time;
     float place;
   };
   std::vector<Heard> places_;
+  bool binds_ = false;
 };
 
 class ScrollViewShadowNode final
@@ -194,7 +199,7 @@ class ScrollViewShadowNode final
     on_scroll->Call({report.scroll_top, report.scroll_left, report.scroll_width,
                      report.scroll_height, report.delta_x, report.delta_y, report.is_drag});
   }
-  // Start and end.
+  // Start and end: it has rested before, or rests now.
   template <auto function>
   void OnEdge(const ScrollReport& report) {
     if (!(this->*function)) return;
@@ -205,8 +210,8 @@ class ScrollViewShadowNode final
                 report.is_drag});
   }
 
-  // Once nobody tells scripts where it goes.
-  void ForgetPlace() {
+  // A script moves it elsewhere, or doesn't hear any more where it goes.
+  void ForgetPlaces() {
     heard_left_.Forget();
     heard_top_.Forget();
   }
@@ -231,7 +236,7 @@ class ScrollViewShadowNode final
 
   // By whatever a script asks for.
   void Move(std::function<void(ScrollView&)> change) {
-    ForgetPlace();
+    ForgetPlaces();
     CallConcreteWidget<ScrollView>(std::move(change));
   }
 
@@ -269,14 +274,14 @@ class ScrollViewShadowNode final
       const auto found = std::ranges::find(news, name, &binding::JSArguments::value_type::first);
       if (found == news.end()) return;
       const auto place = static_cast<float>(found->second.ToNumber());
-      if (!heard.IsRepeated(place)) return;
+      if (!heard.IsAnswer(place)) return;
       props_.*member = place;
       news.erase(found);
     };
     take_out("scrollLeft", &Props::scroll_left, heard_left_);
     take_out("scrollTop", &Props::scroll_top, heard_top_);
     ElementNode::HandleSetAttributes(news);
-    if (props_.ui_on_scroll) ForgetPlace();
+    if (props_.ui_on_scroll) ForgetPlaces();  // A worklet is told instead.
   }
 
   void FinishUpdate() override {
@@ -301,7 +306,7 @@ class ScrollViewShadowNode final
     if (shown_header_) tree()->RemoveTopNode(*shown_header_);
   }
 
-  HeardPlaces heard_left_, heard_top_;     // until a script moves it
+  HeardPlaces heard_left_, heard_top_;
   base::RefPtr<ShadowNode> header_;        // of the refresher, as scripts have set it
   base::RefPtr<ShadowNode> shown_header_;  // as the widget knows it
   std::pair<base::RefPtr<ShadowNode>, ScrollIntoViewOptions> wanted_;
@@ -336,7 +341,7 @@ constexpr OnScroll kTellEnd = &TellEdge<&Node::on_scroll_end>;
 template <auto function, Slot slot, auto handler, const OnScroll& tell>
 void Listen(Node& node, binding::ScriptFunctionPtr callback) {
   node.*function = std::move(callback);
-  if (!node.on_scroll) node.ForgetPlace();
+  if (!node.on_scroll) node.ForgetPlaces();
   node.MutateConcreteWidgetOnUIThread<ScrollView>(
       [](ScrollView& view) { view.Listen<slot, handler>(tell); });
 }
@@ -358,10 +363,8 @@ constexpr binding::ElementEvent<Node, ScrollViewHandlers> kEvents[] = {
           on_status_change, refresher_status_change, on_status_change),
 };
 
-static_assert(std::size(kEvents) == 7, "each has its place in kMembers");
-
 WidgetMaker ScrollViewShadowNode::CreateConcreteWidget() {
-  ForgetPlace();
+  ForgetPlaces();
   ScrollViewHandlers listeners;
   if (on_scroll_start) listeners.scroll_start = kTellStart;
   if (on_scroll) listeners.scroll = kTellScroll;
@@ -447,6 +450,7 @@ void RequestRefresher(Node& node, binding::ScriptCall& call) {
 constexpr char kRefresh[] = "requestRefresherRefresh", kTwoLevel[] = "requestRefresherTwoLevel";
 
 using binding::Method;
+static_assert(std::size(kEvents) == 7, "kMembers names each of them");
 constexpr binding::ScriptMember kMembers[] = {
     Method<[](Node& node, ShadowNode* header) { node.SetRefresherHeader(header); }>(
         "setRefresherHeader", 1, "setRefresherHeader expects 1 argument", 1),
