@@ -31,8 +31,7 @@ double ScrollContent::StartOf(const RenderObject& object) const {
   const Point place = PlaceOf(object);
   const double along = IsHorizontal() ? place.x : place.y;
   if (!props.reverse) return along;
-  return IsHorizontal() ? size.width - along - object.size().width
-                        : size.height - along - object.size().height;
+  return (IsHorizontal() ? size.width : size.height) - along - LengthOf(object);
 }
 
 }  // namespace framework

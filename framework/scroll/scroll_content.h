@@ -28,7 +28,11 @@ class ScrollContent {
   // Objects in it, at any depth.
   bool Holds(const RenderObject& object) const;
   Point PlaceOf(const RenderObject& object) const;
-  double StartOf(const RenderObject& object) const;  // on the main way
+  // On the main way.
+  double StartOf(const RenderObject& object) const;
+  double LengthOf(const RenderObject& object) const {
+    return IsHorizontal() ? object.size().width : object.size().height;
+  }
 
   RenderObject& view;
   const ScrollViewProps& props;

@@ -10,10 +10,6 @@
 
 namespace framework {
 
-namespace {
-constexpr double kFar = 1e12;  // beyond all content
-}
-
 // ---- What scripts want ----------------------------------------------------------------------
 
 // Each way for itself: scripts may set both in one tick, one after the other.
@@ -51,39 +47,38 @@ void ScrollTarget::MoveTo(const RenderObject& row, const ScrollIntoViewOptions& 
 
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
-  const bool may_stay = content_.main().offset() > 0 &&
-                        (content_.props.scroll_anchoring || has_sections);
-  if (may_stay || holds_) AddAnchors(content_.view.children(), INFINITY);
+  const bool may_stay =
+      content_.main().offset() > 0 && (content_.props.scroll_anchoring || has_sections);
+  if (may_stay || holds_) AddAnchors(content_.view.children());
 }
 
-// Rows of sections are rows, too. So is what lies in a box that is longer than the window: many
-// pages have one around all of their rows.
-void ScrollTarget::AddAnchors(const Children& rows, double around) {
+// Rows of sections are rows, too. So are the boxes in one that is longer than the window: many
+// pages have such a box around all of their rows.
+void ScrollTarget::AddAnchors(const Children& rows, double whole) {
   const double seen = content_.main().offset(), view = content_.main().view();
   for (const RenderObject* row : rows) {
-    const double length = content_.IsHorizontal() ? row->size().width : row->size().height;
-    const double start = content_.StartOf(*row);
-    if (!(length > 0) || start + length <= seen || row->StandsApart() || row == content_.header ||
+    const double start = content_.StartOf(*row), length = content_.LengthOf(*row);
+    const bool is_seen = length > 0 && start + length > seen && start < seen + view;
+    if (!is_seen || row->StandsApart() || row == content_.header ||
         dynamic_cast<const RenderStickyHeader*>(row)) {
       continue;
     }
-    if (start >= seen + view) break;
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
-      AddAnchors(section->RowsBehind(seen - start), INFINITY);
-      if (anchors_.size() > before) continue;
+      AddAnchors(section->RowsBehind(seen - start));
     } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row); box && length > view) {
       AddAnchors(box->Boxes(), length);
-      // A background says no more than the box that it fills.
-      if (anchors_.size() == before && length >= around) continue;
     }
-    anchors_.push_back({row, start - seen});
+    // What fills the box around it, as a background does, says no more than that one.
+    if (anchors_.size() == before && length < whole) anchors_.push_back({row, start - seen});
   }
 }
 
+// One that was folded away, or ends above the window now, isn't what one reads.
 double ScrollTarget::Shift() const {
   const auto anchor = std::ranges::find_if(anchors_, [this](const Anchor& anchor) {
-    return content_.Holds(*anchor.row) && IsDisplayed(*anchor.row, &content_.view);
+    return content_.Holds(*anchor.row) && IsDisplayed(*anchor.row, &content_.view) &&
+           anchor.below + content_.LengthOf(*anchor.row) > 0;
   });
   if (anchor == anchors_.end()) return 0;
   return content_.StartOf(*anchor->row) - content_.main().offset() - anchor->below;
@@ -99,14 +94,12 @@ void ScrollTarget::Reach(bool is_new) {
   const auto jump = [&](Axis& axis, double to) {
     if (std::isnan(to)) return;
     content_.is_drag = false;
-    const double place = axis.Limit(to);
-    if (&axis == &content_.main()) {
-      anchors_.clear();
-      stays_at_end_ = to > place;
-    }
-    axis.MoveTo(place);
+    axis.MoveTo(axis.Limit(to));
+    if (&axis != &content_.main()) return;
+    anchors_.clear();
+    beyond_end_ = to > axis.offset() ? to : NAN;
   };
-  if (stays_at_end_) (content_.IsHorizontal() ? place_.x : place_.y) = kFar;
+  jump(content_.main(), beyond_end_);
   jump(content_.x, place_.x);
   jump(content_.y, place_.y);
   ReachRow();
@@ -121,8 +114,7 @@ void ScrollTarget::ReachRow() {
     return row_.reset();
   }
   const double start = content_.StartOf(*wanted.row);
-  const double length =
-      content_.IsHorizontal() ? wanted.row->size().width : wanted.row->size().height;
+  const double length = content_.LengthOf(*wanted.row);
   const double view = axis.view(), now = axis.offset(), extent = content_.props.cache_extent;
   const ScrollIntoViewOptions& options = wanted.options;
   using enum RowAlignment;
@@ -155,7 +147,7 @@ void ScrollTarget::ReachRow() {
 }
 
 void ScrollTarget::End(bool awaits_rows) {
-  stays_at_end_ &= awaits_rows;
+  if (!awaits_rows) beyond_end_ = NAN;
   place_ = {NAN, NAN};
   if (row_ && !row_->is_on_its_way) row_.reset();
   holds_ = false;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <vector>
 
@@ -25,7 +26,10 @@ class ScrollTarget {
   void SetAttribute(Point place);
   void MoveTo(const RenderObject& row, const ScrollIntoViewOptions& options);
   // What one sees stays, even at the start.
-  void Hold() { holds_ = true; }
+  void Hold() {
+    Leave();
+    holds_ = true;
+  }
 
   // --- In the layout ---
 
@@ -35,9 +39,10 @@ class ScrollTarget {
   double Shift() const;
   // Has to be called in each round of a layout, for the end may turn out to be further down.
   void Reach(bool is_new);
+  // Scripts may still be building rows that will be seen.
   void End(bool awaits_rows);
-  // Somebody moves it from where a script has put it.
-  void Leave() { stays_at_end_ = false; }
+  // Something else moves it from the end where a script has put it.
+  void Leave() { beyond_end_ = NAN; }
 
   // Whether new rows may move it.
   bool IsLoose() const { return !content_.props.scroll_anchoring && !holds_; }
@@ -53,13 +58,16 @@ class ScrollTarget {
     bool is_on_its_way = false;  // by an animation, which follows the row
   };
 
-  void AddAnchors(const Children& rows, double around);
+  // `whole`: how long the box around them is.
+  void AddAnchors(const Children& rows, double whole = INFINITY);
   void ReachRow();
 
   ScrollContent& content_;
   Point place_{NAN, NAN};  // NaN: stays
   bool is_by_attribute_ = false;
-  bool stays_at_end_ = false;  // until the rows there have been built, whose lengths nobody knows
+  // Where a script wants it, if that is further down than the end, until the rows there have been
+  // built: nobody knows before how long they are.
+  double beyond_end_ = NAN;
   std::optional<WantedRow> row_;
   bool holds_ = false;
   std::vector<Anchor> anchors_;  // the rows that are seen, for the first one may leave

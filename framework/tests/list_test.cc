@@ -195,7 +195,9 @@ class Model {
     if (was_at_end || is_at_end_) return;
     for (const Seen& row : seen) {
       const auto now = std::ranges::find(list_.rows, row.color, &LateList::Row::color);
-      if (now == list_.rows.end() || row.bottom + moved <= 0) continue;
+      if (now == list_.rows.end()) continue;
+      // One that gets so short that it isn't seen any more doesn't count.
+      if (std::min(row.bottom, row.top + now->length) + moved <= 0) continue;
       ASSERT_NEAR(row.top + moved, list_.TopOf(*now), 0.1) << "at " << offset_;
       return;
     }

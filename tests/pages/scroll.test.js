@@ -180,17 +180,28 @@ test('scripts move it, and hear of its ends', async () => {
   }
 });
 
-test('what one reads stays, however many rows come before it', async () => {
+test('what one reads stays, whatever comes and goes before it', async () => {
   const { root } = await page();
-  for (const type of ['default', 'list']) {
+  // Many pages have a box around all rows, here with a background.
+  for (const [type, boxed] of [['default', false], ['list', false], ['default', true]]) {
     const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type });
-    const rows = fill(s, 30);
+    const around = boxed ? el('view', '', s) : s;
+    if (boxed) el('view', 'position:absolute;top:0;bottom:0;width:100%', around);
+    const rows = fill(around, 30);
     await frame();
     s.scrollTo({ offset: 510 });
     await frame();
-    for (let i = 0; i < 20; i++) s.insertBefore(el('view', 'width:200px;height:30px', null), rows[0]);
+    const tops = async (...of) => [type, boxed, ...(await Promise.all(of.map((i) => rect(rows[i])))).map(({ top }) => Math.round(top))];
+    for (let i = 0; i < 20; i++) around.insertBefore(el('view', 'width:200px;height:30px', null), rows[0]);
     await frame();
-    eq(Math.round((await rect(rows[10])).top), -10);
+    eq(await tops(10, 11), [type, boxed, -10, 40]);
+    // Rows that begin above the edge are folded away, one after the other.
+    rows[10].updateStyle('height:5px');
+    await frame();
+    eq(await tops(10, 11), [type, boxed, 35, 40]);
+    rows[9].updateStyle('display:none');
+    await frame();
+    eq(await tops(10, 11), [type, boxed, 35, 40]);
     root.removeChild(s);
   }
 });
@@ -243,6 +254,29 @@ test('builders are asked for what is near', async () => {
     await frame();
     await frame();
     eq([built, gone.sort()], late ? [[], []] : [[0, 1, 10, 11], [0, 1]]);
+  }
+});
+
+test('the end of a list that scripts build is its end', async () => {
+  const { root } = await page();
+  for (const animated of [false, true]) {
+    const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, type: 'custom' });
+    const b = el('listbuilder', '', s, { childCount: 100 });
+    b.onBuildChild((i) => el('view', `height:${60 + i}px`, el('listbuilderitem', '', b, { index: i })));
+    root.appendChild(s);
+    await frame();
+    s.scrollTo({ top: 1e6, animated });
+    let missing;
+    const isAtEnd = async () => {
+      const { scrollTop, scrollHeight } = await position(s);
+      missing = Math.round(scrollHeight - 100 - scrollTop);
+      await frame();
+      return missing === 0;
+    };
+    await until(isAtEnd, () => `${missing} are missing`);
+    for (let i = 0; i < 5; i++) await isAtEnd();
+    eq([animated, missing], [animated, 0]);
+    root.removeChild(s);
   }
 });
 
