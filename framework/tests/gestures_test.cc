@@ -291,6 +291,22 @@ TEST_F(GestureTest, WhatTheyTell) {
   EXPECT_EQ("0123", StatesOf(1));
 }
 
+// The thread was busy for 150 ms, and hears of all that the finger has done meanwhile at once.
+TEST_F(GestureTest, AStallMakesNoFingerFaster) {
+  Show({{1, kVerticalDrag, "scroll"}});
+  double speed = 0;
+  window.deceleration = [&](double velocity) { return speed = velocity; };
+  Press(50, 350);
+  for (int i = 1; i <= 5; ++i) Move(50, 350 - 10 * i);
+  Pass(150ms);
+  for (int i = 6; i <= 20; ++i) {
+    window.Pass(100us);
+    window.Point(Phase::kMove, 50, 350 - 10 * i);
+  }
+  Leave(50, 150);
+  EXPECT_NEAR(1000, speed, 20);
+}
+
 // Each frame's time lies ahead of the clock: that is when people see it.
 TEST_F(GestureTest, FramesMeanwhileDoNotLoseALongPress) {
   Show();
