@@ -44,7 +44,6 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   // --- Layout ---
 
   void LayOutAgain() override {
-    if (std::exchange(counted_, Count()) != Count()) MarkNeedsPaint();  // a dot for each
     const float room = static_cast<float>(Room());
     const Size item = props_.vertical ? Size{size().width, room} : Size{room, size().height};
     LayOutChildren(item);
@@ -52,7 +51,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     if (!IsMoving() && !is_touched_) ShowWantedPage();
     // Or the one that it is on its way to.
     if (IsMoving() && !IsCircular() && target_page_ > LastPage()) SpringTo(LastPage(), 0, source_);
-    // With the second page there is something to turn.
+    // With another page there may be something to turn.
     if (!IsMoving() && !is_touched_ && !turns_.IsSet()) WaitForAutoplay();
   }
 
@@ -92,7 +91,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
   void Touched() override {
     is_touched_ = true;
-    if (IsMoving() && source_ == kTurnedByFinger) PassNearestPage();
+    // The next swipe begins before the page of the last one rests.
+    if (IsMoving() && source_ == kTurnedByFinger) ComeToFront(NearestPage(offset_), source_);
     movement_ = Movement();  // it stops where it is
   }
   void Released() override {
@@ -152,6 +152,11 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
 
  private:
+  void ChildrenChanged() override {
+    CutChildren::ChildrenChanged();
+    MarkNeedsPaint();  // a dot for each
+  }
+
   // --- The row of pages ---
 
   int Count() const {
@@ -290,35 +295,35 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   void Rest(int page, PageSource source) {
     const double way = offset_ - RestOf(page_);
-    const int item = ItemOf(page);
-    const int before = std::exchange(page_, item);
-    // A script that has asked for a page without an item gets it when that comes.
-    if (source != kTurnedByScript || wanted_page_ <= LastPage()) {
-      const bool is_news = item != before || item != told_page_;
-      told_page_ = wanted_page_ = item;
-      if (is_news && handlers_.page_changed) {
-        vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
-                        static_cast<uint8_t>(source));
-      }
-    }
+    ComeToFront(page, source);
     if (std::exchange(has_told_move_, false) && handlers_.scroll) {
       vm::CallHandler(handlers_.scroll, peer_, way, static_cast<uint8_t>(kSwiperRests));
     }
-    // The same place, without the rounds that have been made.
-    offset_ = RestOf(page_);
     WaitForAutoplay();
   }
 
-  // The next finger comes before the page of the last one has come to rest: who counts pages hears
-  // of each.
-  void PassNearestPage() {
-    if (std::abs(offset_ - RestOf(target_page_)) >= Room() / 2) return;
-    const int item = ItemOf(target_page_);
-    offset_ += RestOf(item) - RestOf(target_page_);
-    page_ = wanted_page_ = item;
-    if (std::exchange(told_page_, item) == item || !handlers_.page_changed) return;
-    vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
-                    static_cast<uint8_t>(kTurnedByFinger));
+  // Scripts hear of each page on the way there that fingers have turned, for they may count them: a
+  // calendar has three circular ones.
+  void ComeToFront(int page, PageSource source) {
+    const int step = page < page_ ? -1 : 1;
+    int next = source == kTurnedByFinger && page != page_ ? page_ + step : page;
+    for (; next != page; next += step) TellPage(ItemOf(next), source);
+    // The same place, without the rounds that have been made.
+    offset_ = RestOf(ItemOf(page)) + (offset_ - RestOf(page));
+    // A script that has asked for a page without an item gets it when that comes.
+    if (source == kTurnedByScript && wanted_page_ > LastPage()) {
+      page_ = ItemOf(page);
+    } else {
+      TellPage(ItemOf(page), source);
+    }
+  }
+  void TellPage(int item, PageSource source) {
+    const bool is_news = item != page_ || item != told_page_;
+    page_ = told_page_ = wanted_page_ = item;
+    if (is_news && handlers_.page_changed) {
+      vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
+                      static_cast<uint8_t>(source));
+    }
   }
 
   // --- Pages that are asked for ---
@@ -420,7 +425,6 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   std::vector<GestureHandler> gestures_;
   SwiperHandlers handlers_;
 
-  int counted_ = 0;  // pages, in the last layout
   double offset_ = 0;
   int page_ = 0;                     // at rest, the last time
   int told_page_ = 0;                // the last one that was told or asked for

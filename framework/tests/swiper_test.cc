@@ -27,6 +27,15 @@ struct Fixture {
     window.Point(ui::PointerPhase::kUp, to_x, 50);
     window.Settle();
   }
+  // Fast, and without a wait for what comes of it.
+  void Swipe() {
+    window.Point(ui::PointerPhase::kDown, 150, 50);
+    for (int x = 120; x >= 30; x -= 30) {
+      window.Frame();
+      window.Point(ui::PointerPhase::kMove, x, 50);
+    }
+    window.Point(ui::PointerPhase::kUp, 30, 50);
+  }
   // The left edge of each page in the window.
   std::vector<int> Places() {
     std::vector<int> places;
@@ -112,6 +121,25 @@ TEST(SwiperTest, FingersTurnPages) {
   EXPECT_EQ(0, fixture.Places()[0]);
 }
 
+// However soon the next finger comes, scripts that count pages end at the one that is seen.
+TEST(SwiperTest, QuickSwipesTellEachPageInOrder) {
+  for (int pause = 0; pause < 12; ++pause) {
+    Fixture fixture(3, {.circular = true});
+    for (int i = 0; i < 5; ++i) {
+      fixture.Swipe();
+      for (int frame = 0; frame < pause; ++frame) fixture.window.Frame();
+    }
+    fixture.window.Settle();
+    uint32_t counted = 0;
+    for (const auto& [page, source] : changes) {
+      EXPECT_EQ((counted + 1) % 3, page) << pause;
+      counted = page;
+    }
+    EXPECT_LT(2u, changes.size()) << pause;
+    EXPECT_EQ(kColors[counted], fixture.window.At(100, 50)) << pause;
+  }
+}
+
 TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
   Fixture fixture(5);
   auto& [window, swiper] = fixture;
@@ -191,6 +219,38 @@ TEST(SwiperTest, ACircularOneGoesRoundAndShowsAPageTwice) {
   fixture.Drag(150, 20);
   EXPECT_EQ((Changes{{1, 2}, {0, 2}}), changes);
   EXPECT_EQ(kColors[0], fixture.window.At(100, 50));
+}
+
+TEST(SwiperTest, PagesThatComeLaterTurnAndHaveDots) {
+  Fixture fixture(1, {.indicator_dots = true, .autoplay = true, .interval = 60, .duration = 50});
+  auto& [window, swiper] = fixture;
+  EXPECT_NE(kColors[0], window.At(100, 86));
+  const auto second = swiper.NewItem(kColors[1]);
+  second->Mount();
+  window.Call<Slot::kSwiperAppendChild>(swiper.swiper(), second->object);
+  window.Frame();
+  EXPECT_EQ(kColors[0], window.At(100, 86));  // between two dots
+  for (int i = 0; i < 60 && changes.empty(); ++i) window.Frame();
+  EXPECT_EQ((Changes{{1, 1}}), changes);
+}
+
+// What hangs out of the other pages is neither touched nor seen.
+TEST(SwiperTest, OnlyThePageInFrontIsThere) {
+  Window window{1, 1, 200, 100};
+  Swiper swiper(window, Colors(3), {});
+  Element badge(window);
+  TransformationMatrix aside;
+  aside.Translate3d(-60, 0, 0);
+  swiper.items[1]->Append(badge.Width(60).Height(50).Color(kColors[3]).Matrix(aside));
+  for (const auto& item : swiper.items) item->state.intersection.has_listener = true;
+  window.Show(swiper);
+  window.Settle();
+  EXPECT_EQ(kColors[0], window.At(180, 25));
+  EXPECT_EQ(swiper.items[0].get(), window.Call<Slot::kHitTest>(180.0, 25.0));
+  float seen = 0;
+  for (const IntersectionReport& report : window.intersections) seen += report.ratio;
+  EXPECT_EQ(3u, window.intersections.size());
+  EXPECT_EQ(1, seen);
 }
 
 TEST(SwiperTest, LateFramesAndTapsDoNotEndAutoplay) {
