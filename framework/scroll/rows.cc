@@ -50,10 +50,7 @@ void Rows::SetApart(size_t row, bool is_apart) {
 
 void Rows::Measure(size_t row, float length) {
   Row& measured = rows_[row];
-  if (measured.keeps_column) {
-    ++looked_at_;
-    changed_ += measured.length != length;
-  }
+  if (measured.keeps_column) ++(measured.length == length ? unchanged_ : changed_);
   if (!measured.is_apart) {  // Others are no shorter for those that take no room.
     sum_ += measured.is_measured ? length - measured.length : length;
     measured_ += !measured.is_measured;
@@ -64,7 +61,7 @@ void Rows::Measure(size_t row, float length) {
 
 void Rows::KeepColumns() {
   for (Row& row : rows_) row.keeps_column = row.is_measured;
-  looked_at_ = changed_ = 0;
+  unchanged_ = changed_ = 0;
 }
 
 void Rows::Estimate(size_t first) {
@@ -118,21 +115,24 @@ double Rows::Place(const Arrangement& arrangement) {
     ends[column] += row.length + arrangement.gap;
   }
   first_changed_ = kNone;
-  if (arrangement.masonry && !rows_.empty()) {
-    // Where each card chooses the shortest column, none gets longer than another by more than a
-    // card. Cards that keep theirs may do that. If most have another length at once, their content
-    // is new, and all choose anew; pictures that arrive one after the other move no card.
-    const auto [shortest, longest] = std::ranges::minmax(ends);
-    const float card = std::ranges::max(rows_, {}, &Row::length).length;
-    if (changed_ > looked_at_ / 2 && longest - shortest > card + arrangement.gap + 1 &&
-        std::ranges::any_of(rows_, &Row::keeps_column)) {
-      for (Row& row : rows_) row.keeps_column = false;
-      return Place(arrangement);
-    }
+  if (arrangement.masonry && HavePiledUp(ends)) {
+    unchanged_ = changed_ = 0;
+    first_changed_ = 0;
+    return Place(arrangement);
   }
   placed_ = rows_.empty() ? 0 : rows_.size() - 1;
   // Without a row in the flow there is no last gap.
   return std::max(0.0, *std::ranges::max_element(ends) - arrangement.gap);
+}
+
+// One column is longer than another by more than a card, as it never is where each has chosen the
+// shortest one, and most cards have become longer or shorter at once: their content is new.
+// Pictures that arrive one after the other move no card.
+bool Rows::HavePiledUp(const std::vector<double>& ends) const {
+  if (changed_ <= unchanged_) return false;
+  const auto [shortest, longest] = std::ranges::minmax(ends);
+  const float card = std::ranges::max(rows_, {}, &Row::length).length;
+  return longest - shortest > card + arrangement_.gap;
 }
 
 std::pair<size_t, size_t> Rows::Within(double start, double end) const {

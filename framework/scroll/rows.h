@@ -61,14 +61,16 @@ class Rows {
 
   void Count();
   void SetLength(size_t row, float length);
+  // The columns end here.
+  bool HavePiledUp(const std::vector<double>& ends) const;
 
   std::vector<Row> rows_;
   size_t placed_ = 0;  // Those before this one, and itself, begin where they belong.
   // Behind it cards choose their columns anew, or columns that have lost most of theirs would stay
   // empty.
   size_t first_changed_ = kNone;
-  // In this layout, of the rows that keep their columns: those measured, and with another length.
-  size_t looked_at_ = 0, changed_ = 0;
+  // Rows that keep their columns, as measured since they do.
+  size_t unchanged_ = 0, changed_ = 0;
   size_t measured_ = 0;
   double sum_ = 0;      // of their lengths
   float average_ = 50;  // as of the last estimate

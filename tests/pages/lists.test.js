@@ -376,7 +376,7 @@ test('cards of a masonry spread over its columns, however they came', async () =
   eq(await columns(cards), [0, 1, 2, 0, 1, 2]);
   root.removeChild(view);
 
-  const [, other] = masonry(), all = Array.from({ length: 12 }, () => card(other));
+  const [next, other] = masonry(), all = Array.from({ length: 12 }, () => card(other));
   await frame();
   const [kept, gone] = [0, 1].map((rest) => all.filter((_, i) => (i % 3 > 0) === (rest > 0)));
   for (const hide of [(each) => each.updateStyle('display:none'), (each) => other.removeChild(each)]) {
@@ -385,6 +385,21 @@ test('cards of a masonry spread over its columns, however they came', async () =
     eq(await columns(kept), [0, 1, 2, 0]);
   }
 });
+  root.removeChild(next);
+
+  // All get other content at once, and then pictures, one after the other.
+  const [, third] = masonry(), news = Array.from({ length: 9 }, () => card(third));
+  await frame();
+  eq(await columns(news), [0, 1, 2, 0, 1, 2, 0, 1, 2]);
+  for (const [i, each] of news.entries()) each.updateStyle(`height:${i % 3 ? 20 : 120}px`);
+  await frame();
+  const spread = [0, 1, 2, 1, 2, 2, 2, 0, 0];
+  eq(await columns(news), spread);
+  for (const each of news.slice(0, 3)) {
+    each.updateStyle('height:300px');
+    await frame();
+  }
+  eq(await columns(news), spread);
 
 test('the end of a list below an edge can be reached', async () => {
   const { root } = await page();
