@@ -1,12 +1,13 @@
 // Lists, grids and masonries, from scripts to pixels.
 'use strict';
 const { test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { boot, page, el, t, frame, rest, px, rect, once, until, eq, RED } = require('./page');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
-let buffer;
+let shell, buffer;
 test('a window', async () => {
-  ({ buffer } = await boot({ width: 300, height: 600 }));
+  ({ shell, buffer } = await boot({ width: 300, height: 600 }));
 });
 
 const GREEN = [0, 128, 0];
@@ -384,7 +385,6 @@ test('cards of a masonry spread over its columns, however they came', async () =
     await frame();
     eq(await columns(kept), [0, 1, 2, 0]);
   }
-});
   root.removeChild(next);
 
   // All get other content at once, and then pictures, one after the other.
@@ -400,6 +400,7 @@ test('cards of a masonry spread over its columns, however they came', async () =
     await frame();
   }
   eq(await columns(news), spread);
+});
 
 test('the end of a list below an edge can be reached', async () => {
   const { root } = await page();
@@ -430,16 +431,19 @@ test('boxes come to stand where scripts want them beside a list that a view leav
   }
 });
 
-// Whatever has happened to lists, they look like new ones with the same rows.
-test('random edits', async () => {
+// Whatever scripts and fingers have done to lists, they look like new ones with the same rows.
+test('random steps', async () => {
   const ROUNDS = Number(process.env.ROUNDS ?? 2), EDITS = 400 / 2;
   const places = ['left:0;top:0', 'right:0;top:0', 'left:0;bottom:0', 'right:0;bottom:0'];
-  const kinds = [
-    { type: 'list' }, { type: 'custom', inner: 'listview' },
+  const WINDOW = 1;
+  const kindsOf = (round) => [
+    // Many pages have a box around all rows.
+    round % 4 < 2 ? { type: 'list' } : { type: 'default', inner: 'view' },
+    { type: 'custom', inner: 'listview' },
     { type: 'custom', inner: 'gridview', crossAxisCount: 3, mainAxisGap: 5 },
     { type: 'custom', inner: 'gridview', crossAxisCount: 3, masonry: true },
   ];
-  const build = (root, all) => kinds.map(({ type, inner, masonry, ...attributes }, i) => {
+  const build = (root, round, all) => kindsOf(round).map(({ type, inner, masonry, ...attributes }, i) => {
     // Cards stay where they were seen, so these are all measured at once.
     const view = el('scrollview', `position:absolute;width:150px;height:299px;${places[i]}`, root,
       { scrollY: true, type, showScrollbar: false, ...masonry && { cacheExtent: 5000 } });
@@ -456,14 +460,14 @@ test('random edits', async () => {
     const settle = rests ? rest : frame;
 
     let { root } = await page();
-    const lists = build(root, [300, 200, 100, 20].map((count) => Array.from({ length: count }, () => ({ style: style() }))));
+    const lists = build(root, round, [300, 200, 100, 20].map((count) => Array.from({ length: count }, () => ({ style: style() }))));
     for (let i = 0; i < EDITS; i++) {
-      const { view, list, masonry, rows } = pick(...lists), at = below(rows.length);
+      const index = below(lists.length), { view, list, masonry, rows } = lists[index], at = below(rows.length);
       const put = (added) => {
         list.insertBefore(added.element, rows[at]?.element);
         rows.splice(at, 0, added);
       };
-      const action = pick('add', 'add', 'remove', 'remove', 'move', 'replace', 'style', 'hide', 'scroll');
+      const action = pick('add', 'add', 'remove', 'remove', 'move', 'replace', 'style', 'hide', 'scroll', 'swipe');
       if (action === 'add') {
         put(row());
       } else if (action === 'remove' && rows.length > 5) {
@@ -484,6 +488,14 @@ test('random edits', async () => {
         rows[at].element.setStyle(rows[at].style);
       } else if (action === 'scroll') {
         view.scrollTo({ offset: below(5000) });
+      } else if (action === 'swipe') {
+        const x = 75 + index % 2 * 150, y = 150 + Math.floor(index / 2) * 300, way = below(80) - 40;
+        shell.dispatchTouchStartEvent(WINDOW, x, y);
+        for (let move = 1; move <= 3; move++) {
+          await sleep(below(8));
+          shell.dispatchTouchMoveEvent(WINDOW, x, y + way * move);
+        }
+        shell.dispatchTouchEndEvent(WINDOW, x, y + way * 3);
       }
       if (chance(0.1)) await settle();
     }
@@ -507,7 +519,7 @@ test('random edits', async () => {
     };
     const edited = await show(lists);
     ({ root } = await page());
-    const fresh = await show(build(root, lists.map(({ rows }) => rows)));
+    const fresh = await show(build(root, round, lists.map(({ rows }) => rows)));
     eq([round, edited.equals(fresh)], [round, true]);
   }
 });
