@@ -142,8 +142,8 @@ bool RenderScrollView::LayOutRows(bool only_places) {
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
     if (child->parent() != this || child == content_.header) continue;
-    rows.emplace_back(
-        child, child->LayoutPart(part.For(length, horizontal ? padding.top : padding.left)));
+    rows.emplace_back(child,
+                      child->LayoutPart(part.For(length, horizontal ? padding.top : padding.left)));
     length += rows.back().second;
     if (child->StandsApart()) part.PutInFirstView(*child, 0);
   }
@@ -533,11 +533,11 @@ double RenderScrollView::MoveBy(double way) {
   return content_.Turned(wanted - axis.offset(), axis);
 }
 
-// Only at its start: past the end the content is pulled, and what stands above it stays in sight.
+// Only at its start. At the end the list in it gives way, and what stands above that stays.
 bool RenderScrollView::Pull(double way) {
   Axis& axis = content_.main();
   const double own = content_.Turned(way, axis);
-  if (way > 0 || !props_.scroll_enabled || !content_.ScrollsAlong(axis) || !axis.Pulls(own < 0)) {
+  if (own > 0 || !props_.scroll_enabled || !content_.ScrollsAlong(axis) || !axis.Pulls(true)) {
     return false;
   }
   if (!axis.IsHeld()) axis.Hold(0);
@@ -552,11 +552,9 @@ bool RenderScrollView::Release(double speed) {
   ComeBack();
   if (opens || axis.IsMoving()) return true;
   // It has met its start, and bounces there.
-  if (speed > 0 || CanMove(speed) || !axis.Pulls(content_.Turned(speed, axis) < 0) ||
-      std::abs(speed) < kLeastGlide) {
-    return false;
-  }
-  axis.GlideBy(content_.Turned(speed, axis), kKeptSpeed);
+  const double own = content_.Turned(speed, axis);
+  if (own > -kLeastGlide || CanMove(speed) || !axis.Pulls(true)) return false;
+  axis.GlideBy(own, kKeptSpeed);
   StartAnimating();
   return true;
 }
@@ -643,8 +641,7 @@ void RenderScrollView::PlaceHeader() {
 
 // One after the other, as long as one sees them.
 void RenderScrollView::LightDots() {
-  const bool are_lit =
-      attached() && refresher_.IsRefreshing() && !content_.header && shown_.y < 0;
+  const bool are_lit = attached() && refresher_.IsRefreshing() && !content_.header && shown_.y < 0;
   if (are_lit && lit_dot_ >= 0 && !next_dot_.Rings()) return;
   const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;
   if (std::exchange(lit_dot_, lit) != lit) MarkNeedsPaint();

@@ -77,7 +77,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void SetScrollLeft(float left);
   void ScrollTo(const ScrollToOptions& options);
   void ScrollIntoView(RenderObject& target, const ScrollIntoViewOptions& options);
-  // Whatever moves stops, and what one sees stays, even at the start.
+  // Whatever moves stops, and rows that come above with the next layout don't move what one sees,
+  // even at the start.
   void HoldPosition();
   // The next layout reaches this much further behind the window.
   void Prelayout(double extent);
@@ -154,7 +155,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
 
   float prelayout_ = 0;
   bool was_led_ = false;       // by a scroll view in it, since the last frame
-  bool leaves_drags_ = false;  // that one moves both
+  bool leaves_drags_ = false;  // the scroll view in it takes the drags of both
   bool is_new_ = true;         // was never laid out
   bool is_moving_ = false;
   Distances to_ends_;  // as last told

@@ -94,6 +94,19 @@ TEST_F(PartnerTest, AHeaderGoesFirstAndComesBackLast) {
   EXPECT_GT(-30, offsets().first);
   Up();
   EXPECT_EQ(std::pair(0l, 0l), offsets());
+
+  // At the end only the list gives way, also when it was thrown there.
+  window.Call<Slot::kScrollViewSetScrollTop>(nested.view.view(), 100.f);
+  window.Call<Slot::kScrollViewSetScrollTop>(nested.list.view(), 4'590.f);
+  window.Settle();
+  for (const bool rests : {true, false}) {
+    Down(350);
+    MoveTo(250, rests);
+    EXPECT_EQ(100, offsets().first);
+    EXPECT_LT(4'620, offsets().second);
+    Up();
+    EXPECT_EQ(std::pair(100l, 4'600l), offsets());
+  }
 }
 
 struct Sheet : Element {
