@@ -97,9 +97,9 @@ void PageStack::Drop(Page& page) {
 }
 
 void PageStack::Pop(int32_t delta, bool animated, uint32_t callback_id) {
-  // A page that is still on its way turns round where it is.
-  const double progress =
-      transition_ && !transition_->by_finger && transition_->to == 1 ? transition_->progress : 1;
+  // A page that is still coming turns round where it stands.
+  const bool is_coming = transition_ && !transition_->by_finger && transition_->to == 1;
+  const double progress = is_coming ? transition_->progress : 1;
   EndTransition();
   if (delta <= 0 || pages_.size() < 2) return Done(callback_id);
   Page& upper = *pages_.back();
@@ -113,8 +113,9 @@ void PageStack::Pop(int32_t delta, bool animated, uint32_t callback_id) {
                    .progress = progress,
                    .from = progress,
                    .callback_id = callback_id});
-  if (progress < 1) {
-    TellListener();  // Shared elements are on their way, too.
+  if (is_coming) {
+    // What they share is on its way, too, and doesn't wait for the next frame.
+    TellListener();
     SetProgress(progress);
   }
   if (!animated) EndTransition();

@@ -155,6 +155,19 @@ TEST_F(TwoPages, AScriptNavigatesWhileAFingerDrags) {
   EXPECT_EQ((std::vector<uint32_t>{0, 1, 2}), window.routes_done);
 }
 
+TEST_F(TwoPages, OneThatIsSentBackWhileItComesTurnsRound) {
+  window.Call<Slot::kPopPages>(1, false, 2u);
+  window.Settle();
+  window.Show(second, RouteType::kNavigateTo, 2, 3);
+  for (int i = 0; i < 4; ++i) window.Frame();
+  int edge = Edge();
+  EXPECT_LT(10, edge);
+  EXPECT_GT(90, edge);
+  window.Call<Slot::kPopPages>(1, true, 4u);
+  while (window.Frame()) EXPECT_LE(std::exchange(edge, Edge()), Edge());
+  EXPECT_EQ(100, edge);
+}
+
 TEST_F(TwoPages, AScriptLeadsTheWayBack) {
   window.Call<Slot::kStartUserGesture>();
   window.Call<Slot::kUpdateRouteAnimation>(2, 0.25);
