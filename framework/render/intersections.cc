@@ -35,6 +35,12 @@ Rect Widen(const Rect& rect, const EdgeInsets& margin) {
           rect.height + margin.top + margin.bottom};
 }
 
+// Far down in a list places are rounded, each time a little differently while it moves.
+float Share(float seen, float whole) {
+  constexpr float kRounding = 0.1f;
+  return whole - seen < kRounding ? 1 : seen / whole;
+}
+
 IntersectionReport Measure(const RenderLayoutNode& node, Size window, const EdgeInsets& margin) {
   IntersectionReport report{};
   const Rect root = Widen({0, 0, window.width, window.height}, margin);
@@ -51,17 +57,16 @@ IntersectionReport Measure(const RenderLayoutNode& node, Size window, const Edge
     seen = object->InParent(seen);
     Rect clip;
     if (!object->parent()->ClipsTo(clip)) continue;
-    // Pages scroll in such views alone: what comes soon is meant.
+    // Whoever reaches out wants to know what will soon be scrolled to, and pages scroll only there.
     if (dynamic_cast<const RenderScrollView*>(object->parent())) clip = Widen(clip, margin);
     touches = touches && Intersect(seen, clip);
   }
   if (!touches || !Intersect(seen, root)) return report;
   const Rect& whole = report.bounding_client_rect;
-  const float area = whole.width * whole.height;
   report.intersection_rect = seen;
   report.is_intersecting = true;
-  report.ratio = area > 0 ? seen.width * seen.height / area : 1;
-  if (report.ratio > 0.9999f) report.ratio = 1;  // Places are rounded while it moves.
+  const bool has_area = whole.width > 0 && whole.height > 0;
+  report.ratio = has_area ? Share(seen.width, whole.width) * Share(seen.height, whole.height) : 1;
   return report;
 }
 

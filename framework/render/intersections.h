@@ -14,7 +14,7 @@ struct Observation {
   explicit Observation(const IntersectionOptions& options);
 
   std::vector<float> thresholds;  // rising
-  EdgeInsets margin;              // around the window
+  EdgeInsets margin;              // around the window, and scroll views in it
   // As told last.
   bool was_told = false, touched = false;
   size_t passed = 0;

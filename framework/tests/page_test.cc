@@ -294,18 +294,44 @@ TEST(PageTest, ObserversReachOutByTheirMargins) {
     EdgeInsets margin;
     float ratio;
   } cases[] = {{{}, 0}, {{.bottom = 20}, 0.5}, {{.top = 20}, 0}, {{.left = 20, .right = 20}, 0}};
-  for (const auto& test : cases) {
+  for (const bool scrolls : {false, true}) {
+    for (const auto& test : cases) {
+      Window window;
+      Element root(window), above(window), box(window);
+      if (scrolls) root.Scrolls();
+      root.Width(100).Height(100).Append(above.Width(100).Height(110));
+      root.Append(box.Width(100).Height(20));
+      BONodeStyleSetFlexShrink(above.node, 0);
+      BONodeStyleSetFlexShrink(box.node, 0);
+      box.state.intersection = {.has_listener = true, .root_margin = test.margin};
+      window.Show(root);
+      window.Settle();
+      ASSERT_EQ(1u, window.intersections.size());
+      EXPECT_EQ(test.ratio, window.intersections[0].ratio) << scrolls << test.margin.bottom;
+    }
+  }
+}
+
+// Far down places are known only to a thirtieth of a point.
+TEST(PageTest, ObserversHearNothingWhileAllOfItStaysInSight) {
+  for (const auto& [start, height] : {std::pair(100.f, 20.f), std::pair(300'000.3f, 20.7f)}) {
     Window window;
-    Element root(window), above(window), box(window);
-    root.Width(100).Height(100).Append(above.Width(100).Height(110));
-    root.Append(box.Width(100).Height(20));
-    BONodeStyleSetFlexShrink(above.node, 0);
-    BONodeStyleSetFlexShrink(box.node, 0);
-    box.state.intersection = {.has_listener = true, .root_margin = test.margin};
+    Element root(window), above(window), box(window), below(window);
+    root.Width(100).Height(100).Scrolls();
+    root.Append(above.Width(100).Height(start));
+    root.Append(box.Width(100).Height(height));
+    root.Append(below.Width(100).Height(200));
+    static const float kAll[] = {1};
+    box.state.intersection = {.has_listener = true, .thresholds = kAll};
     window.Show(root);
+    root.ScrollTo(start - 50);
     window.Settle();
-    ASSERT_EQ(1u, window.intersections.size());
-    EXPECT_EQ(test.ratio, window.intersections[0].ratio) << test.margin.bottom;
+    for (int i = 1; i < 40; ++i) {
+      root.ScrollTo(start - 50 + static_cast<float>(i) * 0.37f);
+      window.Settle();
+    }
+    ASSERT_EQ(1u, window.intersections.size()) << start;
+    EXPECT_EQ(1, window.intersections[0].ratio) << start;
   }
 }
 
