@@ -12,17 +12,26 @@
 namespace vm {
 namespace {
 
+// The fewest digits that give the number again, as scripts write them, but with a point or an
+// exponent.
 std::string ToText(double number) {
   if (std::isnan(number)) return "NaN";
   if (std::isinf(number)) return number < 0 ? "-Infinity" : "Infinity";
-  const double size = std::fabs(number);
-  const bool is_plain = size == 0 || (size >= 1e-6 && size < 1e21);
-  char digits[64];
-  const auto format = is_plain ? std::chars_format::fixed : std::chars_format::scientific;
-  std::string text(digits, std::to_chars(digits, std::end(digits), number, format).ptr);
-  if (is_plain) return text.find('.') == std::string::npos ? text + ".0" : text;
-  const size_t exponent = text.find('e') + 2;  // behind its sign; it has two digits at least
-  return text[exponent] == '0' ? text.erase(exponent, 1) : text;
+  char buffer[32];
+  const std::string_view text(
+      buffer,
+      std::to_chars(buffer, std::end(buffer), number, std::chars_format::scientific).ptr - buffer);
+  std::string digits(text.substr(0, text.find('e')));
+  const int exponent = std::stoi(std::string(text.substr(digits.size() + 1)));
+  if (exponent < -6 || exponent > 20) {
+    return digits.append(exponent < 0 ? "e" : "e+").append(std::to_string(exponent));
+  }
+  const size_t first = std::signbit(number) ? 1 : 0;
+  std::erase(digits, '.');
+  if (exponent < 0) digits.insert(first, -exponent, '0');
+  const size_t point = first + std::max(exponent, 0) + 1;
+  digits.resize(std::max(digits.size(), point + 1), '0');
+  return digits.insert(point, 1, '.');
 }
 
 // Bytecode can put anything where a name belongs.
@@ -37,39 +46,33 @@ int64_t LineStartAt(TypedData& starts, int64_t index) {
                                       : reinterpret_cast<uint32_t*>(starts.data)[index];
 }
 
-// Lists can contain themselves and be long; a message needs neither.
+// They can contain themselves and be long; a message needs neither.
 constexpr int kDeepestList = 3;
 constexpr size_t kMostElements = 100;
 
-std::string RecordText(Record& record, const ClassTable& classes, int depth);
-std::string CollectionText(HashedCollection& collection, const ClassTable& classes, int depth);
-
-std::string ToText(Value value, const ClassTable& classes, int list_depth) {
+std::string ToText(Value value, const ClassTable& classes, int depth) {
   if (value.IsNull() || value.IsAbsent()) return "null";
   if (value.IsBoolean()) return value == Value::Boolean(true) ? "true" : "false";
   if (IsInteger(value)) return std::to_string(IntegerOf(value));
   if (auto* number = As<Double>(value)) return ToText(number->number);
   if (auto* string = As<String>(value)) return ToUtf8(*string);
-  if (IsList(value)) {
-    const auto elements = ElementsOf(value);
-    if (list_depth == kDeepestList) return "[...]";
-    std::string text = "[";
-    for (size_t i = 0; i < elements.size(); ++i) {
-      if (i > 0) text += ", ";
-      if (i == kMostElements) return text + "...]";
-      text += ToText(elements[i], classes, list_depth + 1);
-    }
-    return text + "]";
+  if (auto* error = As<Error>(value)) {
+    return depth < kDeepestList ? ToText(error->message, classes, depth + 1) : "...";
   }
-  if (auto* error = As<Error>(value)) return ToText(error->message, classes, list_depth);
   if (auto* closure = As<Closure>(value)) {
     return "Closure '" + QualifiedName(To<Function>(closure->function)) + "'";
   }
   if (auto* type = As<TypeObject>(value)) return TypeText(*type);
   if (auto* symbol = As<Symbol>(value)) return "Symbol(\"" + MemberText(symbol->name) + "\")";
-  if (auto* record = As<Record>(value)) return RecordText(*record, classes, list_depth);
-  if (auto* collection = As<HashedCollection>(value)) {
-    return CollectionText(*collection, classes, list_depth);
+  if (const WrittenElements written = ElementsToWrite(value, kMostElements + 1); written.ends) {
+    std::string text(1, written.ends[0]);
+    for (size_t i = 0; i < written.elements.size() && depth < kDeepestList; ++i) {
+      const auto& [before, element] = written.elements[i];
+      text += before;
+      text += i == kMostElements ? "..." : ToText(element, classes, depth + 1);
+    }
+    if (depth == kDeepestList) text += "...";
+    return text + written.ends[1];
   }
   if (auto* klass = As<Class>(value)) return "Class '" + MemberText(klass->name) + "'";
   if (auto* library = As<Library>(value)) return "Library '" + NameOf(library->url) + "'";
@@ -78,38 +81,36 @@ std::string ToText(Value value, const ClassTable& classes, int list_depth) {
   return "Instance of '" + MemberText(classes[ClassIdOf(value)]->name) + "'";
 }
 
-std::string RecordText(Record& record, const ClassTable& classes, int depth) {
-  Array& shape = To<Array>(record.shape);
-  const int64_t count = IntegerOf(shape.data()[0]);
-  const int64_t positional = count - (shape.length() - 1);
-  if (depth == kDeepestList) return "(...)";
-  std::string text = "(";
-  for (int64_t i = 0; i < count; ++i) {
-    if (i > 0) text += ", ";
-    if (i >= positional) text += MemberText(shape.data()[1 + i - positional]) + ": ";
-    text += ToText(record.fields()[i], classes, depth + 1);
-  }
-  return text + ")";
-}
-
-std::string CollectionText(HashedCollection& collection, const ClassTable& classes, int depth) {
-  if (depth == kDeepestList) return "{...}";
-  std::string text = "{";
-  size_t shown = 0;
-  ForEachElement(collection, [&](const Value* element) {
-    if (shown > kMostElements) return;
-    if (shown > 0) text += ", ";
-    if (shown++ == kMostElements) {
-      text += "...";
-      return;
-    }
-    text += ToText(element[0], classes, depth + 1);
-    if (collection.stride() == 2) text += ": " + ToText(element[1], classes, depth + 1);
-  });
-  return text + "}";
-}
-
 }  // namespace
+
+WrittenElements ElementsToWrite(Value value, size_t most) {
+  WrittenElements written;
+  const auto add = [&](const std::string& before, Value element) {
+    if (written.elements.size() < most) written.elements.emplace_back(before, element);
+  };
+  const auto comma = [&] { return std::string(written.elements.empty() ? "" : ", "); };
+  if (IsList(value)) {
+    written.ends = "[]";
+    for (Value element : ElementsOf(value)) add(comma(), element);
+  } else if (auto* collection = As<HashedCollection>(value)) {
+    written.ends = "{}";
+    ForEachElement(*collection, [&](const Value* element) {
+      add(comma(), element[0]);
+      if (collection->stride() == 2) add(": ", element[1]);
+    });
+  } else if (auto* record = As<Record>(value)) {
+    written.ends = "()";
+    Array& shape = To<Array>(record->shape);
+    const int64_t count = IntegerOf(shape.data()[0]);
+    const int64_t positional = count - (shape.length() - 1);
+    for (int64_t i = 0; i < count; ++i) {
+      const bool has_name = i >= positional;
+      add(comma() + (has_name ? MemberText(shape.data()[1 + i - positional]) + ": " : ""),
+          record->fields()[i]);
+    }
+  }
+  return written;
+}
 
 std::string ToText(Value value, const ClassTable& classes) { return ToText(value, classes, 0); }
 

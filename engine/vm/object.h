@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <limits>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "engine/vm/include/program_image.h"
@@ -253,7 +254,7 @@ struct Future : HeapObject {
   Value type_arguments;
   Value result;  // or the error
   Value stack_trace;
-  Value listeners;  // a GrowableList while it is pending
+  Value listeners;  // a GrowableList while it is pending; later true if anybody has listened
 };
 
 // A function in bytecode that waits for a future.
@@ -690,6 +691,12 @@ using ClassTable = std::vector<Class*>;  // by class id
 
 // What a person sees of a value: the text of a string, "[1, 2]", "Instance of 'Counter'".
 std::string ToText(Value value, const ClassTable& classes);
+// What a list, set, map or record consists of, each value with what is written in front of it.
+struct WrittenElements {
+  const char* ends = nullptr;  // "[]", "{}" or "()"; null for what has no elements
+  std::vector<std::pair<std::string, Value>> elements;
+};
+WrittenElements ElementsToWrite(Value value, size_t most = SIZE_MAX);
 // A member's name as a person writes it: without "get:", "set:" and the keys of private names.
 std::string MemberText(Value name);
 // "Counter.increment", or the bare name of a library's own function.

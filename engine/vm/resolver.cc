@@ -12,19 +12,23 @@ namespace {
 
 bool IsStatic(const Function& function) { return !function.has_receiver(); }
 bool IsStatic(const Field& field) { return field.is_static; }
+bool IsAbstract(const Function& function) { return function.is_abstract; }
+bool IsAbstract(const Field&) { return false; }
 
 // Behind the key, or where it belongs.
 std::string WithKey(const Library& library, std::string_view name) {
   return std::string(name) + ToUtf8(To<String>(library.private_key));
 }
 
-// The member of the class itself.
+// The member of the class itself. An abstract one tells what subclasses have: it hides nothing that
+// is inherited.
 template <typename Member>
 Member* FindOwn(IsolateGroup& group, const Class& klass, Value symbol, Side side,
                 Value Class::*members) {
   for (Value element : FromFirstNamed<Member>(group, klass.*members, symbol)) {
     auto* member = As<Member>(element);
-    if (member && member->name == symbol && IsStatic(*member) == (side == Side::kStatic)) {
+    if (member && member->name == symbol && IsStatic(*member) == (side == Side::kStatic) &&
+        !IsAbstract(*member)) {
       return member;
     }
   }
@@ -48,9 +52,6 @@ Member* FindMember(IsolateGroup& group, Class& klass, std::string_view name, Sid
   WalkLevels(group, klass, side, [&](const Class& level) {
     const Value symbol = FindMemberSymbol(group, To<Library>(level.library), name);
     if (!symbol.IsNull()) found = FindOwn<Member>(group, level, symbol, side, members);
-    if constexpr (std::is_same_v<Member, Function>) {
-      if (found && found->is_abstract) found = nullptr;  // a superclass has the code
-    }
     return found != nullptr;
   });
   return found;

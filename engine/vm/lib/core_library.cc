@@ -8,6 +8,7 @@
 #include "engine/vm/lib/list.h"
 #include "engine/vm/lib/map.h"
 #include "engine/vm/lib/string.h"
+#include "engine/vm/lib/to_string.h"
 #include "engine/vm/resolver.h"
 #include "engine/vm/types.h"
 #include "engine/vm/vm_entry.h"
@@ -72,17 +73,10 @@ Value ObjectHashCode(const Arguments& a) {
   return SmallInteger(hash >> 2);  // what a program gets fits a tagged word
 }
 Value ObjectRuntimeType(const Arguments& a) { return TypeOf(Group(), a[0]).value(); }
-Value ObjectToString(const Arguments& a);
-
-Value NothingToConstruct(const Arguments&) { return {}; }
-// Classes of the program may extend it.
-Value ConstructError(const Arguments& a) {
+Value ObjectToString(const Arguments& a) {
   IsolateGroup& group = Group();
-  if (!IsSubclass(&ClassOf(group, a[0]), *group.classes[kErrorClass])) {
-    ThrowError(kTypeErrorClass, ToText(a[0], group.classes) + " isn't an error.");
-  }
-  static_cast<Error*>(ObjectAt(a[0]))->message = a[1];
-  return {};
+  if (IsProgramInstance(a[0])) return NewString(ToText(a[0], group.classes));
+  return NewString(group.heap, ToStringOf(a[0])).value();
 }
 
 Value ObjectNoSuchMethod(const Arguments& a) {
@@ -94,15 +88,32 @@ Value ObjectNoSuchMethod(const Arguments& a) {
                                           "' has no instance method '" + name + "'.");
 }
 
+Value ConstructObject(const Arguments&) { return {}; }
+Value ConstructError(const Arguments& a) {
+  IsolateGroup& group = Group();
+  if (!IsSubclass(&ClassOf(group, a[0]), *group.classes[kErrorClass])) {
+    ThrowError(kTypeErrorClass, ToText(a[0], group.classes) + " isn't an error.");
+  }
+  static_cast<Error*>(ObjectAt(a[0]))->message = a[1];
+  return {};
+}
+
+Value IsInstance(const Arguments& a) {
+  if (auto* type = As<TypeObject>(a[3])) {
+    return Value::Boolean(IsInstanceOf(Group(), a[0], *type, a[1], a[2]));
+  }
+  ThrowError(kTypeErrorClass, ToText(a[3], Group().classes) + " isn't a type.");
+}
+
 // ---- Truth ----------------------------------------------------------------------------------
 
-bool BooleanIn(Value value) {
+bool TruthIn(Value value) {
   if (value.IsBoolean()) return value == Value::Boolean(true);
   ThrowError(kTypeErrorClass, ToText(value, Group().classes) + " isn't true or false.");
 }
-Value BooleanAnd(const Arguments& a) { return Value::Boolean(BooleanIn(a[0]) & BooleanIn(a[1])); }
-Value BooleanOr(const Arguments& a) { return Value::Boolean(BooleanIn(a[0]) | BooleanIn(a[1])); }
-Value BooleanXor(const Arguments& a) { return Value::Boolean(BooleanIn(a[0]) != BooleanIn(a[1])); }
+Value BooleanAnd(const Arguments& a) { return Value::Boolean(TruthIn(a[0]) & TruthIn(a[1])); }
+Value BooleanOr(const Arguments& a) { return Value::Boolean(TruthIn(a[0]) | TruthIn(a[1])); }
+Value BooleanXor(const Arguments& a) { return Value::Boolean(TruthIn(a[0]) ^ TruthIn(a[1])); }
 
 // ---- Numbers --------------------------------------------------------------------------------
 
@@ -194,11 +205,11 @@ Value StringAdd(const Arguments& a) {
   // By units: halves of a surrogate pair come together again.
   return NewString(Group().heap, UnitsOf(StringIn(a[0])) + UnitsOf(StringIn(a[1]))).value();
 }
-Value StringRepeat(const Arguments& a) {
+Value StringMultiply(const Arguments& a) {
   const std::u16string units = UnitsOf(StringIn(a[0]));
-  const int64_t times = std::max<int64_t>(ToInteger(a[1]), 0);
-  constexpr int64_t kLongest = 1 << 28;
-  if (!units.empty() && times > kLongest / static_cast<int64_t>(units.size())) {
+  const int64_t times = units.empty() ? 0 : ToInteger(a[1]);
+  constexpr double kLongest = 1 << 28;
+  if (static_cast<double>(times) * units.size() > kLongest) {
     ThrowError(kArgumentErrorClass, "The text would be too long.");
   }
   std::u16string text;
@@ -459,54 +470,6 @@ Value HashedAddAll(const Arguments& a) {
   return {};
 }
 
-// ---- Texts ----------------------------------------------------------------------------------
-
-// What "toString" gives. Objects of the program say it themselves, in collections as well.
-class TextWriter {
- public:
-  std::u16string TextOf(Value value) {
-    CheckNativeStack();
-    IsolateGroup& group = Group();
-    if (IsProgramInstance(value)) {
-      Function& to_string =
-          *FindFunction(group, ClassOf(group, value), "toString", Side::kInstance);
-      return UnitsOf(StringIn(Call(Thread::Current(), to_string, {&value, 1})));
-    }
-    if (auto* string = As<String>(value)) return UnitsOf(*string);
-    if (!IsList(value) && !As<HashedCollection>(value)) {
-      return UnitsOf(StringIn(NewString(ToText(value, group.classes))));
-    }
-    const std::u16string ends = IsList(value) ? u"[]" : u"{}";
-    if (std::ranges::find(around_, value) != around_.end())
-      return ends.substr(0, 1) + u"..." + ends[1];
-    around_.push_back(value);
-    std::u16string text = ends.substr(0, 1);
-    const bool is_map = IsMap(value);
-    const auto elements = Copied(value, is_map);
-    for (size_t i = 0; i < elements.size(); ++i) {
-      if (i > 0) text += is_map && i % 2 == 1 ? u": " : u", ";
-      text += TextOf(elements[i]);
-    }
-    around_.pop_back();
-    return text + ends[1];
-  }
-
- private:
-  std::vector<Value> around_;  // collections can contain themselves
-};
-
-Value ObjectToString(const Arguments& a) {
-  IsolateGroup& group = Group();
-  if (IsProgramInstance(a[0])) return NewString(ToText(a[0], group.classes));
-  return NewString(group.heap, TextWriter().TextOf(a[0])).value();
-}
-
-Value StringFromLiteral(const Arguments& a) {
-  std::u16string text;
-  for (Value part : Copied(a[1])) text += TextWriter().TextOf(part);
-  return NewString(Group().heap, text).value();
-}
-
 template <size_t column>
 Value MapColumn(const Arguments& a) {
   std::vector<Value> elements;
@@ -554,21 +517,17 @@ bool IsTrue(Value value, bool usual) {
   return value.IsNull() ? usual : value == Value::Boolean(true);
 }
 
-Value ListPlus(const Arguments& a) {
-  std::vector<Value> elements;
-  for (Value list : {ListIn(a), a[1]}) {
-    const auto added = Copied(list);
-    elements.insert(elements.end(), added.begin(), added.end());
-  }
-  return NewListOf(TypeArgumentsOf(Group(), a[0]), elements, true);
-}
-
 // The array of a literal belongs to nobody else.
 Value ListFromLiteral(const Arguments& a) {
   auto* elements = As<Array>(a[1]);
   if (!elements) ThrowError(kArgumentErrorClass, "The elements of a literal are in an array.");
   CheckMutable(a[1]);
   return NewListOver(a[0], *elements, true);
+}
+Value ListPlus(const Arguments& a) {
+  const Value sum = NewListOf(TypeArgumentsOf(Group(), ListIn(a)), Copied(a[0]), true);
+  for (Value element : Copied(a[1])) ListAdd(sum, element);
+  return sum;
 }
 Value ListOfArguments(const Arguments& a) {
   return NewListOf(a[0], std::span(a.values, a.count).subspan(1), true);
@@ -607,6 +566,13 @@ Value SetFrom(const Arguments& a) {
   return WithTypes(set, a[0]);
 }
 
+// The array has the parts of a text with values in it.
+Value StringFromLiteral(const Arguments& a) {
+  std::u16string text;
+  for (Value part : Copied(a[1])) text += ToStringOf(part);
+  return NewString(Group().heap, text).value();
+}
+
 // ---- Futures --------------------------------------------------------------------------------
 
 Value FutureValue(const Arguments& a) {
@@ -628,16 +594,8 @@ Value FutureThen(const Arguments& a) {
 // ---- The library's own functions ------------------------------------------------------------
 
 Value Print(const Arguments& a) {
-  const Value text = NewString(Group().heap, TextWriter().TextOf(a[0]) + u"\n").value();
-  Log(Stream::kOutput, ToUtf8(To<String>(text)));
+  Log(Stream::kOutput, ToUtf8(NewString(Group().heap, ToStringOf(a[0]) + u"\n")));
   return {};
-}
-
-Value IsInstance(const Arguments& a) {
-  if (auto* type = As<TypeObject>(a[3])) {
-    return Value::Boolean(vm::IsInstanceOf(Group(), a[0], *type, a[1], a[2]));
-  }
-  ThrowError(kTypeErrorClass, ToText(a[3], Group().classes) + " isn't a type.");
 }
 
 Value Identical(const Arguments& a) { return Value::Boolean(IsIdentical(a[0], a[1])); }

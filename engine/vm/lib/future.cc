@@ -71,7 +71,7 @@ void Notify(Isolate& isolate, const Future& future, Value on_value, Value on_err
   }
 }
 
-// An error that nobody has asked for by now is reported like any other.
+// An error for which nobody listens by now is reported like any other.
 Value ReportUnheard(const Arguments& arguments) {
   Future& future = To<Future>(arguments[0]);
   if (!future.listeners.IsNull()) return {};
@@ -84,11 +84,13 @@ void Complete(Isolate& isolate, Future& future, Future::State state, Value resul
   future.result = result;
   future.stack_trace = trace;
   const Value listeners = std::exchange(future.listeners, Value());
-  if (listeners.IsNull() && state == Future::State::kError) {
-    ScheduleMicrotask(isolate, NewInternalClosure(isolate.group, ReportUnheard, 1, future.value()),
-                      {});
+  if (listeners.IsNull()) {
+    if (state == Future::State::kError) {
+      ScheduleMicrotask(isolate,
+                        NewInternalClosure(isolate.group, ReportUnheard, 1, future.value()), {});
+    }
+    return;
   }
-  if (listeners.IsNull()) return;
   const auto closures = ElementsOf(listeners);
   for (size_t i = 0; i + 1 < closures.size(); i += 2) {
     Notify(isolate, future, closures[i], closures[i + 1]);

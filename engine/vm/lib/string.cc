@@ -36,13 +36,7 @@ String& NewString(Heap& heap, std::string_view utf8) {
     std::memcpy(string.bytes(), utf8.data(), utf8.size());
     return string;
   }
-
-  std::u16string units;
-  units.reserve(utf8.size());
-  for (size_t i = 0; i < utf8.size();) {
-    AppendCharacter(TakeCharacter(utf8, i).value_or(kReplacement), units);
-  }
-  return NewString(heap, units);
+  return NewString(heap, UnitsOf(utf8));
 }
 
 String& NewString(Heap& heap, std::u16string_view units) {
@@ -55,6 +49,15 @@ String& NewString(Heap& heap, std::u16string_view units) {
   string.length = units.size();
   std::ranges::copy(units, string.units());
   return string;
+}
+
+std::u16string UnitsOf(std::string_view utf8) {
+  std::u16string units;
+  units.reserve(utf8.size());
+  for (size_t i = 0; i < utf8.size();) {
+    AppendCharacter(TakeCharacter(utf8, i).value_or(kReplacement), units);
+  }
+  return units;
 }
 
 std::u16string UnitsOf(String& string) {

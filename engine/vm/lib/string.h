@@ -13,6 +13,7 @@ bool IsWellFormedUtf8(std::string_view text);
 
 // Malformed bytes become U+FFFD.
 String& NewString(Heap& heap, std::string_view utf8);
+std::u16string UnitsOf(std::string_view utf8);
 // Takes them as they are, half surrogate pairs too.
 String& NewString(Heap& heap, std::u16string_view units);
 

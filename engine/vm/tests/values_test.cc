@@ -43,8 +43,18 @@ TEST_F(ValuesTest, NumbersKeepTheirValue) {
   }
   EXPECT_EQ("9223372036854775807", Text(Dart_NewIntegerFromUint64(INT64_MAX)));
   EXPECT_TRUE(Dart_IsError(Dart_NewIntegerFromUint64(uint64_t{1} << 63)));
-  EXPECT_EQ("-0.0", Text(Dart_NewDouble(-0.0)));
-  EXPECT_EQ("0.1", Text(Dart_NewDouble(0.1)));
+  for (const auto& [number, text] : std::initializer_list<std::pair<double, const char*>>{
+           {-0.0, "-0.0"},
+           {0.1, "0.1"},
+           {100000, "100000.0"},
+           {-1234.5, "-1234.5"},
+           {123456789012345678901.0, "123456789012345680000.0"},
+           {1e21, "1e+21"},
+           {-0.00000125, "-0.00000125"},
+           {1.25e-7, "1.25e-7"},
+           {-INFINITY, "-Infinity"}}) {
+    EXPECT_EQ(text, Text(Dart_NewDouble(number)));
+  }
   double number = 0;
   EXPECT_FALSE(Dart_IsError(Dart_DoubleValue(Int(3), &number)));
   EXPECT_EQ(3.0, number);

@@ -223,11 +223,10 @@ void IsolateGroupReloadContext::FinalizeClasses() {
   }
 }
 
-// The code of what replaces something is read as well: a damaged function mustn't take the place of
-// one that works.
 void IsolateGroupReloadContext::FinalizeClass(Class& klass) {
   ClassFinalizer::LoadDeclaration(group_, klass);
-  if (const Class* old = program_->OldClassOrNull(klass)) {
+  const Class* old = program_->OldClassOrNull(klass);
+  if (old) {
     if (auto reason = CheckReplacement(group_, *program_, *old, klass)) {
       reasons_.push_back(std::move(reason));
       return;
@@ -238,11 +237,30 @@ void IsolateGroupReloadContext::FinalizeClass(Class& klass) {
     Trace("Class `" + name + "` can be reloaded (" + id + " and " + id + ")\n");
   }
   CompleteClass(group_, klass);
+  ReadCode(klass, old);
+}
+
+// Of all that will run: what can't mustn't take the place of something that works, and what is new
+// is called by what does.
+void IsolateGroupReloadContext::ReadCode(const Class& klass, const Class* old) {
+  const auto elements = [&](Value Class::*members) {
+    return old ? program_->Elements(old->*members) : std::vector<Value>();
+  };
+  const NamedMembers<Function> old_functions(elements(&Class::functions));
+  const NamedMembers<Field> old_fields(elements(&Class::fields));
+  const auto will_run = [](const auto& member, const auto& old_members) {
+    return member.reload_mark || !old_members.Find(member.name, member.is_static);
+  };
   for (Value member : ElementsOf(klass.functions)) {
     Function& function = To<Function>(member);
-    if (function.reload_mark && !IsMadeOnDemand(function) && !function.is_abstract) {
+    if (!IsMadeOnDemand(function) && !function.is_abstract && will_run(function, old_functions)) {
       IsInterpretable(group_, function);
     }
+  }
+  for (Value member : ElementsOf(klass.fields)) {
+    auto* field = As<Field>(member);
+    auto* initializer = field ? As<Function>(field->initializer) : nullptr;
+    if (initializer && will_run(*field, old_fields)) IsInterpretable(group_, *initializer);
   }
 }
 
@@ -251,22 +269,9 @@ void IsolateGroupReloadContext::FinalizeClass(Class& klass) {
 void IsolateGroupReloadContext::PairMembers() {
   for (Class* klass : declared_) {
     const Class* old = program_->OldClassOrNull(*klass);
-    if (!old) {
-      for (Value member : ElementsOf(klass->functions)) CheckCode(To<Function>(member));
-      continue;
-    }
+    if (!old) continue;
     PairFunctions(*klass, *old);
     PairFields(*klass, *old);
-  }
-}
-
-// What is new is called by what replaces something: an error there would be as bad.
-void IsolateGroupReloadContext::CheckCode(Function& function) {
-  if (IsMadeOnDemand(function) || function.is_abstract) return;
-  try {
-    IsInterpretable(group_, function);
-  } catch (const ProgramError& error) {
-    AddReason(error.what());
   }
 }
 
@@ -292,7 +297,6 @@ void IsolateGroupReloadContext::PairFunctions(Class& klass, const Class& old) {
           old_functions.Find(other, function.is_static)) {
         warn(function, "has not been instrumented");
       }
-      CheckCode(function);
       functions.push_back(member);
       continue;
     }

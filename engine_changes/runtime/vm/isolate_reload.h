@@ -29,8 +29,8 @@ class IsolateGroupReloadContext {
   void Load(const kernel::Program& program);
   void FinalizeClasses();
   void FinalizeClass(Class& klass);
+  void ReadCode(const Class& klass, const Class* old);
   void PairMembers();
-  void CheckCode(Function& function);
   void PairFunctions(Class& klass, const Class& old);
   void PairFields(Class& klass, const Class& old);
   void PatchResume();

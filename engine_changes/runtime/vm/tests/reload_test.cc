@@ -104,6 +104,11 @@ TEST_F(ReloadTest, ARollBackCanBeForced) {
   EXPECT_EQ("Bye Bye", GreetTwice());
 }
 
+void CallMissing(K& k, F& f) {
+  const PoolEntry missing = k.Direct(k.FunctionOf("dart:core", "missing"), k.Descriptor(0));
+  f.code.Entry(0).CheckStack(0).DirectCall(missing, 0).ReturnTOS();
+}
+
 TEST_F(ReloadTest, WhatDoesntFitIsTakenBackWhole) {
   const auto state = [] {
     std::vector<size_t> counts = {group().classes.size(), group().initial_static_fields.size()};
@@ -135,6 +140,11 @@ TEST_F(ReloadTest, WhatDoesntFitIsTakenBackWhole) {
          add.flags |= F::kReloadMark;
          add.code.EntryFixed(2, 0).AddInt().ReturnTOS();
        }},
+      // What replaces something may call what is new.
+      {"Unable to find function missing",
+       [](K& k) { CallMissing(k, k.Library(kMain).Function("helper")); }},
+      {"Unable to find function missing",
+       [](K& k) { CallMissing(k, k.Library(kMain).Class("New").Method("help")); }},
   };
   for (const auto& [reason, change] : kCases) {
     K k;
@@ -154,6 +164,16 @@ TEST_F(ReloadTest, WhatDoesntFitIsTakenBackWhole) {
   AddGreet(corrected, "Bye");
   EXPECT_TRUE(Apply(corrected));
   EXPECT_EQ("Bye Bye", GreetTwice());
+}
+
+TEST_F(ReloadTest, NewVariablesHaveToStart) {
+  K k;
+  F initializer(k);
+  CallMissing(k, initializer);
+  constexpr uint32_t kFlags = FieldSpec::kStatic | FieldSpec::kNontrivialInitializer;
+  k.Library(kMain).top_level.Field("added", {}, kFlags).initializer = &initializer;
+  EXPECT_FALSE(Apply(k));
+  EXPECT_THAT(report, HasSubstr("Unable to find function missing"));
 }
 
 // A compiler that builds piece by piece joins what it has built.

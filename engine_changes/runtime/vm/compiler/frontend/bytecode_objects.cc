@@ -246,28 +246,27 @@ Value BytecodeReaderHelper::ReadClass() {
 Value BytecodeReaderHelper::ReadMember(uint32_t header) {
   const bool is_field = header & 0x20, is_constructor = header & 0x40;
   Class& klass = Read<Class>("a class");
-  Value name = ReadSymbol();
+  const Value own_name = ReadSymbol();
   const std::string class_text = ToText(klass.value(), group_.classes);
   if (is_field) {
-    if (Field* field = FindOwnField(group_, klass, name)) return field->value();
-    KernelFatal("Unable to find field %s in %s", MemberText(name).c_str(), class_text.c_str());
+    if (Field* field = FindOwnField(group_, klass, own_name)) return field->value();
+    KernelFatal("Unable to find field %s in %s", MemberText(own_name).c_str(), class_text.c_str());
   }
-  if (is_constructor) {
-    // Precompiled classes have none of their own, but for factories.
-    Class* owner = &klass;
-    const auto constructor = [&] {
-      return TranslationHelper::ConstructorName(group_, *owner, name);
-    };
-    while (To<String>(name).length == 0 && !owner->declaration.is_in_bytecode() &&
-           !owner->superclass.IsNull() && !ResolveReference(group_, *owner, constructor())) {
-      owner = &To<Class>(owner->superclass);
-    }
-    name = constructor();
-  }
+  const Value name =
+      is_constructor ? TranslationHelper::ConstructorName(group_, klass, own_name) : own_name;
   if (declared_ && declared_->name == name && declared_->owner == klass.value()) {
     return declared_->value();
   }
   if (Function* function = ResolveReference(group_, klass, name)) return function->value();
+  // Precompiled classes have no constructors but factories: "super()" is then that of the class
+  // above.
+  const bool is_super = is_constructor && To<String>(own_name).length == 0;
+  for (auto* above = As<Class>(klass.superclass); is_super && above;
+       above = As<Class>(above->superclass)) {
+    const Value constructor = TranslationHelper::ConstructorName(group_, *above, own_name);
+    if (Function* function = ResolveReference(group_, *above, constructor))
+      return function->value();
+  }
   KernelFatal("Unable to find function %s in %s", ToText(name, group_.classes).c_str(),
               class_text.c_str());
 }
