@@ -1,6 +1,8 @@
 #include <node.h>
 #include <node_api.h>
 
+#include <string>
+
 #include "engine/shell/desktop/desktop_window.h"
 #include "tarnwell/base/build_info.h"
 #include "tarnwell/base/logging.h"
@@ -61,10 +63,12 @@ bool InitTarnwellAddon(napi_env env) {
 NAPI_MODULE_INIT(/* napi_env env, napi_value exports */) {
   // V8 changes with each major version of Node: in another one the process would just end.
   const napi_node_version* node = nullptr;
-  if (napi_get_node_version(env, &node) != napi_ok || node->major != NODE_MAJOR_VERSION) {
-    constexpr const char* kReason = "tarnwell.node was built for Node " NODE_STRINGIFY(
-        NODE_MAJOR_VERSION) " and runs in no other; build/node/bin may have one";
-    napi_throw_error(env, nullptr, kReason);
+  napi_get_node_version(env, &node);
+  if (node->major != NODE_MAJOR_VERSION) {
+    const std::string reason = "tarnwell.node was built for Node " +
+                               std::to_string(NODE_MAJOR_VERSION) + " and can't run in Node " +
+                               std::to_string(node->major);
+    napi_throw_error(env, nullptr, reason.c_str());
     return nullptr;
   }
   return tarnwell::InitTarnwellAddon(env) ? exports : nullptr;
