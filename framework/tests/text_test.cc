@@ -14,7 +14,7 @@ TextStyle Mono() {
 
 // Its letters are 20 points wide at that size. `count`: only the first ones.
 Dart_Handle FontBytes(size_t count = SIZE_MAX) {
-  std::ifstream file("../engine/text/tests/fonts/blocks.woff2", std::ios::binary);
+  std::ifstream file(TEST_FONT, std::ios::binary);
   static const std::vector<uint8_t> font(std::istreambuf_iterator<char>(file), {});
   return Dart_NewExternalTypedData(kDartUint8, const_cast<uint8_t*>(font.data()),
                                    static_cast<intptr_t>(std::min(count, font.size())));

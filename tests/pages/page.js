@@ -21,6 +21,8 @@ const RED = [255, 0, 0], BLUE = [0, 0, 255], WHITE = [255, 255, 255];
 const eq = assert.deepEqual;
 const ok = assert.ok;
 
+// The folder of the built programs, which ctest tells. Who starts a test by hand gets the release build.
+process.env.BIN = path.resolve(process.env.BIN ?? path.join(__dirname, '../../build/release/bin'));
 const bundle = process.env.BIN; // Holds libapp.so.
 const addon = path.join(process.env.BIN, 'tarnwell.node');
 
