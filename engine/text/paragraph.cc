@@ -27,7 +27,6 @@ class Graphemes {
   }
 
   size_t start() const { return start_; }
-  size_t end() const { return end_; }
 
   // Which part of the width lies before the place.
   float PartBefore(size_t place) const {

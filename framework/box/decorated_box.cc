@@ -174,7 +174,8 @@ bool RenderDecoratedBox::DrawsNothing() const {
          !IsSeen(frame().border);
 }
 
-// Images lie within the border.
+// Images lie within the border. Whatever is painted here also needs a word in DrawsNothing: a box
+// that has nothing else wouldn't be asked to paint it.
 void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const {
   const auto& [border, radii] = frame();
   const ui::RRect box = BorderBox(size, radii);

@@ -155,11 +155,12 @@ const std::map<CSSPropertyID, std::string> kValues = {
 TEST(CSSPropertyTest, EveryLonghandKeepsItsValueAndNoOther) {
   const CSSApplyContext context = TestContext();
   const ComputedStyle& initial = ComputedStyle::Initial({});
-  size_t longhands = 0;
-#define LONGHAND(name, ...) ++longhands;
-#include "tarnwell/css/css_properties.inc"
   // Stylesheets can't set the thickness of a decoration and the composition of animations.
-  ASSERT_EQ(kValues.size(), longhands - 2) << "a new longhand has a row in kValues";
+  constexpr PropertySet kWithoutValue = {kTextDecorationThickness, kAnimationComposition};
+#define LONGHAND(name, ...)                                        \
+  EXPECT_NE(kValues.contains(k##name), kWithoutValue.Has(k##name)) \
+      << "kValues needs a value for the new longhand " #name;
+#include "tarnwell/css/css_properties.inc"
 
   for (const auto& [id, text] : kValues) {
     SCOPED_TRACE(text);

@@ -160,6 +160,7 @@ void Send(Widget& widget, const Props& props) {
 // --- Rows that many elements share ---
 
 namespace internal {
+// Gives the node a class, which hides nothing unless a stylesheet says so.
 void SetHidden(ShadowNode& node, const binding::PlainJSValue& value);
 void SetListItem(ShadowNode& node, const binding::PlainJSValue& value);
 }  // namespace internal

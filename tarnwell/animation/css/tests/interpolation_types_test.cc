@@ -111,9 +111,12 @@ TEST(Interpolation, GoesBetweenValuesOfEachKind) {
 }
 
 TEST(Interpolation, LeavesAloneWhatJumps) {
-  for (const CSSPropertyID id : {kOrder, kAspectRatio, kDisplay}) {
-    EXPECT_FALSE(CSSInterpolationTypesMap::Get(id));
-  }
+  // Transitions take the first three, too.
+  constexpr PropertySet kJumping = {kOrder, kFontWeight, kWillChange, kAspectRatio, kDisplay};
+  (kAnimatableProperties | kJumping).ForEach([&](CSSPropertyID id) {
+    EXPECT_NE(CSSInterpolationTypesMap::Get(id) != nullptr, kJumping.Has(id))
+        << css::GetProperty(id).GetPropertyName();
+  });
 }
 
 }  // namespace
