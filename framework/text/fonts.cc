@@ -82,13 +82,15 @@ bool Fonts::IsPending(const std::vector<std::string>& families) const {
 
 void Fonts::Load(Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag) {
   auto made = std::make_unique<Request>(++last_id_, family, sources, tag);
+  bool is_shown = false;
   if (tag == kNoTag) {
-    if (std::ranges::count(known_, made->Key())) return;
-    known_.push_back(made->Key());
+    const auto [known, is_new] = known_.emplace(made->Key(), Origin::kElsewhere);
+    is_shown = std::exchange(known->second, Origin::kElsewhere) == Origin::kOldFile;
+    if (!is_new && !is_shown) return;
   }
   Request& request = vm::ObjectOf<Request>(ToHeap(std::move(made)));
   requests_.push_back(&request);
-  if (timeout_ms > 0) request.HideText(timeout_ms);
+  if (timeout_ms > 0 && !is_shown) request.HideText(timeout_ms);
   TryNextSource(request);
 }
 
@@ -102,6 +104,7 @@ void Fonts::TryNextSource(Request& request) {
                              vm::HandleOf(request.heap_object()));
     }
     if (!source.starts_with("data:")) {
+      if (request.tag == kNoTag) known_[request.Key()] = Origin::kFile;
       return vm::CallHandler(LoadResourceAsync, window.runtime(), window.handle(), Utf8(source),
                              request.id);
     }
@@ -126,7 +129,7 @@ void Fonts::Finish(Request& request, bool is_loaded) {
     for (RenderText* text : AllOf<RenderText>(request.window())) text->FollowFonts();
     for (RenderInput* field : AllOf<RenderInput>(request.window())) field->FollowFonts();
   } else {
-    std::erase(known_, request.Key());  // the next sheet may have more luck
+    known_.erase(request.Key());  // the next sheet may have more luck
   }
   if (request.tag != kNoTag) {
     vm::CallHandler(NotifyFontFaceLoad, request.window().runtime(), request.tag,
@@ -137,6 +140,12 @@ void Fonts::Finish(Request& request, bool is_loaded) {
 void DeclareFonts(Slots& slots) {
   slots.On<Slot::kLoadFontFace, [](Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag) {
     Window::Current().fonts().Load(family, sources, timeout_ms, tag);
+  }>();
+  slots.On<Slot::kRelaunchPages, [](RouteType type) {
+    if (type != RouteType::kAutoReLaunch) return;  // That one comes when files have changed.
+    for (auto& [key, origin] : Window::Current().fonts().known_) {
+      if (origin == Fonts::Origin::kFile) origin = Fonts::Origin::kOldFile;
+    }
   }>();
   slots.On<Slot::kDeliverResource, [](int32_t id, DataOrNull bytes) {
     Fonts& fonts = Window::Current().fonts();

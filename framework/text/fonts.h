@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -33,7 +34,10 @@ class Fonts {
   void Finish(Request& request, bool is_loaded);
 
   std::vector<Request*> requests_;
-  std::vector<std::string> known_;  // of sheets
+  // What sheets have named. Once files of the app have changed, its fonts are old: the next sheet
+  // that names one has it read anew, and its texts are shown meanwhile.
+  enum class Origin : uint8_t { kElsewhere, kFile, kOldFile };
+  std::map<std::string, Origin> known_;
   int32_t last_id_ = 0;
   uint32_t changes_ = 0;
 };

@@ -61,9 +61,17 @@ std::shared_ptr<ImageSource> ImageLoader::Load(RuntimeRef runtime, const std::st
   return source;
 }
 
-void ImageLoader::Forget(int64_t runtime_id, const std::string& url) {
-  const auto found = sources_.find({runtime_id, url});
+void ImageLoader::Forget(const ImageSource& source) {
+  StopDecoding(source);
+  const auto found = sources_.find({source.runtime_id(), source.url()});
   if (found != sources_.end() && found->second.expired()) sources_.erase(found);
+}
+
+void ImageLoader::ForgetFiles(int64_t runtime_id) {
+  std::erase_if(sources_, [runtime_id](const auto& entry) {
+    const auto& [id, url] = entry.first;
+    return id == runtime_id && !UsesNetwork(url) && !url.starts_with("data:");
+  });
 }
 
 // ---- Bytes -------------------------------------------------------------------------------------
@@ -120,18 +128,20 @@ ImagePtr ImageLoader::GetImage(std::shared_ptr<const BufferWrap> bytes, bool is_
   return nullptr;
 }
 
-void ImageLoader::DecodeImage(RuntimeRef runtime, const std::string& url, ImagePtr image, int width,
-                              int height, Decoded callback) {
-  const ImageCacheKey key{IdOf(runtime), url, width, height};
+void ImageLoader::DecodeImage(ImageSource& source, ImagePtr image, int width, int height,
+                              Decoded callback) {
+  const ImageCacheKey key{&source, width, height};
   if (const auto found = decodings_.find(key); found != decodings_.end()) {
     found->second.callbacks.push_back(std::move(callback));
     return;
   }
-  if (ImagePtr known = GetImageFromCache(runtime, url, width, height)) {
+  if (ImagePtr known = source.FindExactly(width, height)) {
+    MarkUsed(*known);
     return callback(std::move(known), true);
   }
   if (!image) {
-    TARNWELL_LOG(kError) << "LoadImage: LoadImageFromBuffer failed, cache_key=" << ForLog(url);
+    TARNWELL_LOG(kError) << "LoadImage: LoadImageFromBuffer failed, cache_key="
+                         << ForLog(source.url());
     return callback(nullptr, true);
   }
   if (image->IsValid()) return callback(std::move(image), true);
@@ -148,19 +158,16 @@ void ImageLoader::DidDecode(const ImageCacheKey& key) {
   ImagePtr image = std::move(decoding.mapped().image);
   image->UnsetOnFrameCallback();
   if (image->IsValid()) {
-    if (auto source = Find(key.id, key.url)) Admit(std::move(source), image);
+    Admit(key.source->shared_from_this(), image);
   } else {
-    TARNWELL_LOG(kError) << "LoadImage: image is invalid, cache_key=" << ForLog(key.url);
+    TARNWELL_LOG(kError) << "LoadImage: image is invalid, cache_key=" << ForLog(key.source->url());
     image = nullptr;
   }
   for (const Decoded& callback : decoding.mapped().callbacks) callback(image, false);
 }
 
-void ImageLoader::StopDecoding(int64_t runtime_id, const std::string& url) {
-  const auto first = decodings_.lower_bound({runtime_id, url, INT_MIN, INT_MIN});
-  auto last = first;
-  while (last != decodings_.end() && last->first.id == runtime_id && last->first.url == url) ++last;
-  decodings_.erase(first, last);
+void ImageLoader::StopDecoding(const ImageSource& source) {
+  std::erase_if(decodings_, [&](const auto& entry) { return entry.first.source == &source; });
 }
 
 ImagePtr ImageLoader::GetImageFromCache(RuntimeRef runtime, const std::string& url, int width,

@@ -61,16 +61,19 @@ class ImageLoader {
 
   // Null: no image. Any thread.
   static ImagePtr GetImage(std::shared_ptr<const BufferWrap> bytes, bool is_svg);
-  // Draws the first frame in this size (0: the image's own) and keeps it. Who asks for what is
-  // being drawn already gets the same image. Without an image after a failure.
+  // Draws the first frame of what the source has read in this size (0: the image's own) and keeps
+  // it. Who asks for what is being drawn already gets the same image. Without an image after a
+  // failure.
   using Decoded = std::function<void(ImagePtr image, bool synchronous)>;
-  void DecodeImage(RuntimeRef runtime, const std::string& url, ImagePtr image, int width,
-                   int height, Decoded callback);
+  void DecodeImage(ImageSource& source, ImagePtr image, int width, int height, Decoded callback);
   // Of just this size, or null.
   ImagePtr GetImageFromCache(RuntimeRef runtime, const std::string& url, int width, int height);
   // The largest there is.
   ImagePtr GetBestFitImageFromCache(RuntimeRef runtime, const std::string& url);
 
+  // The runtime's own files have changed: whoever shows one from now on reads it anew. Those that
+  // show it keep what they have.
+  void ForgetFiles(int64_t runtime_id);
   void PurgeRuntime(int64_t runtime_id);
   // Only reports what there is: what is shown isn't to vanish, and the rest is within its limits.
   void PruneAllCache() const;
@@ -80,9 +83,9 @@ class ImageLoader {
   // --- For the sources ---
 
   static bool UsesNetwork(std::string_view url);
-  void StopDecoding(int64_t runtime_id, const std::string& url);
+  void StopDecoding(const ImageSource& source);
   void MarkUsed(const TarnwellImage& image);
-  void Forget(int64_t runtime_id, const std::string& url);
+  void Forget(const ImageSource& source);
 
  private:
   struct Cached {
@@ -95,8 +98,7 @@ class ImageLoader {
     std::vector<Decoded> callbacks;
   };
   struct ImageCacheKey {
-    int64_t id;
-    std::string url;
+    ImageSource* source;  // It stops its decodings before it goes.
     int width, height;
     auto operator<=>(const ImageCacheKey&) const = default;
   };

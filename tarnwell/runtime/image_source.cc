@@ -26,7 +26,7 @@ ImageSource::ImageSource(ImageLoader& loader, RuntimeRef runtime, std::string ur
 
 ImageSource::~ImageSource() {
   StopFetch();
-  loader_.Forget(runtime_id_, url_);
+  loader_.Forget(*this);
 }
 
 // ---- Places ------------------------------------------------------------------------------------
@@ -64,7 +64,7 @@ void ImageSource::LeavePlace(std::list<WindowRef>::iterator place) {
     return Fetch();
   }
   StopFetch();
-  loader_.StopDecoding(runtime_id_, url_);
+  loader_.StopDecoding(*this);
   if (scheduler_) scheduler_->Pause();
   bytes_ = nullptr;
   wanted_ = {};
@@ -199,7 +199,7 @@ void ImageSource::Draw(ImagePtr image, PixelSize wanted) {
   PixelSize size = Limit(wanted);
   if (size == PixelSize()) size = FirstSize(*image);
   if (size != wanted) drawing_.push_back(size);
-  loader_.DecodeImage(runtime_, url_, std::move(image), size.width, size.height,
+  loader_.DecodeImage(*this, std::move(image), size.width, size.height,
                       [weak = weak_from_this(), size, wanted](const ImagePtr& drawn, bool) {
                         const auto self = weak.lock();
                         if (!self) return;

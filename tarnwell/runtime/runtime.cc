@@ -244,9 +244,13 @@ void Runtime::NotifyReLaunch(int32_t window_id, int32_t page_id, PageConfigPtr c
       {page_id, window_id, RouteType::kReLaunch, std::move(done), 0, std::move(config)});
 }
 
+// The host does so when it has seen that files of the app have changed.
 void Runtime::NotifyAutoReLaunch(int32_t window_id, int32_t page_id, PageConfigPtr config,
                                  base::Closure done) {
   TARNWELL_LOG(kInfo) << "[Tarnwell.Critical] autoReLaunch page: " << page_id;
+  base::TaskRunner::RunNowOrPostTask(task_runners_.ui, [id = ImageLoader::IdOf(GetWeakPtr())] {
+    ImageLoader::GetInstance().ForgetFiles(id);
+  });
   router_->AddEvent(
       {page_id, window_id, RouteType::kAutoReLaunch, std::move(done), 0, std::move(config)});
 }

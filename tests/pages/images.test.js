@@ -18,6 +18,7 @@ const requests = [];     // Of the network, while they are open.
 let all_requests = 0, most_requests = 0;
 let files = 0;           // Asked of the host.
 const late = [];         // Those of both that a test answers itself.
+let edited = BYTES;      // What a file of that name holds.
 
 let shell;
 
@@ -28,7 +29,8 @@ before(async () => {
       shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
         files++;
         if (path.startsWith('late/')) return late.push(request_id);
-        setImmediate(() => shell.notifyResourceLoad(request_id, path.endsWith('half.png') ? BYTES : Buffer.alloc(0)));
+        const bytes = { 'half.png': BYTES, 'edited.png': edited }[path.split('/').at(-1)];
+        setImmediate(() => shell.notifyResourceLoad(request_id, bytes ?? Buffer.alloc(0)));
       });
       shell.setHttpRequestCallback((request) => {
         if (request.url.endsWith('late.png')) return late.push(request.request_id);
@@ -134,6 +136,24 @@ test('one URL is loaded once, wherever it is shown', async () => {
   eq(events.map(([, name]) => name), ['load', 'load', 'load']);
   for (let i = 0; i < 4; i++) eq([px(10, 50 * i + 25), px(90, 50 * i + 25)], [RED, BLUE]);
   eq([px(10, 225), px(90, 225)], [BLUE, BLUE]);
+});
+
+test('a file that has changed is read anew for whoever shows it next', async () => {
+  await fresh();
+  const sources = ['images/edited.png', 'http://host/kept.png'];
+  const show = async () => {
+    const images = sources.map((src) => el('image', 'width:100px;height:50px', undefined, { src }));
+    await until(() => images.every((image) => heard(image).length), () => `${sources} never come`);
+    await frame();
+  };
+  await show();
+  const before = all_requests;
+  edited = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="100" height="50"><path fill="#00f" d="M0 0h100v50H0z"/></svg>');
+  const id = 12345; // Of a page that comes later: this one stays for now.
+  shell.notifyAutoReLaunch(1, id, { backgroundColorContent: '#fff' });
+  await show();
+  eq([px(10, 25), px(10, 75), px(10, 125), px(10, 175), all_requests - before], [RED, RED, BLUE, RED, 0]);
+  await page(id, () => {});
 });
 
 test('modes fit the picture into the content box', async () => {

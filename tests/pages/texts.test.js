@@ -7,12 +7,15 @@ const { boot, page, el, t, frame, rest, px, rect, h, once, until, eq, ok, RED, B
 
 const font = (name) => fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts', name));
 const requests = []; // To the network: a test answers them when it wants.
-let shell;
+let shell, file; // What the host's only file holds.
 
 before(async () => {
   ({ shell } = await boot({
     width: 375, height: 667,
-    prepare: (shell) => shell.setHttpRequestCallback((request) => requests.push(request.request_id)),
+    prepare: (shell) => {
+      shell.setHttpRequestCallback((request) => requests.push(request.request_id));
+      shell.setLoadResourceAsyncCallback(({ request_id }) => shell.notifyResourceLoad(request_id, file));
+    },
   }));
 });
 
@@ -130,6 +133,26 @@ test('whatever has words takes a font that comes late', async () => {
   await until(async () => (await once((answer) => list.getScrollPosition(answer))).scrollTop > 2000, () => 'the list rests');
   await frame();
   await takes('far row', 210);
+});
+
+test('a font whose file has changed is read anew for the next page', async () => {
+  file = font('blocks.ttf');
+  const shows = async (width, ...how) => {
+    const { ctx } = await page(...how);
+    ctx.appendStyleSheet('@font-face{font-family:Edited;src:url(fonts/edited.ttf)}');
+    const text = t('text', 'ab', 'font-family:Edited;font-size:20px', el('view', 'flex-direction:row'));
+    let box;
+    await until(async () => {
+      box = await rect(text);
+      return box.width === width;
+    }, () => `the text is ${box.width} wide in place of ${width}`);
+  };
+  await shows(40);
+  // Twice as many units for a letter's height.
+  const entry = file.indexOf('head');
+  const units = file.readUInt32BE(entry + 8) + 18;
+  file.writeUInt16BE(file.readUInt16BE(units) * 2, units);
+  await shows(20, 2, () => shell.notifyAutoReLaunch(1, 2, { backgroundColorContent: '#fff' }));
 });
 
 test('a text that has no room runs out at the end of its last line', async () => {

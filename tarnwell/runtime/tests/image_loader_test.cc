@@ -205,6 +205,19 @@ TEST_F(ImageLoaderTest, DrawsOtherSizesFromTheSameBytes) {
   EXPECT_EQ(host_->loads.size(), 1u);
 }
 
+// Also while the old one is still being drawn, in the same size.
+TEST_F(ImageLoaderTest, ReadsFilesAnewOnceTheyHaveChanged) {
+  ImageLoader loader;
+  const auto before = Show(loader, "a");
+  loader.ForgetFiles(ImageLoader::IdOf(runtime_->GetWeakPtr()));
+  const auto after = Show(loader, "a");
+  Settle();
+  EXPECT_EQ(host_->loads.size(), 2u);
+  EXPECT_TRUE(before->image);
+  EXPECT_TRUE(after->image);
+  EXPECT_NE(before->image, after->image);
+}
+
 // What an image is says its content: an icon is drawn anew for each size, a photo never enlarged.
 TEST_F(ImageLoaderTest, NamesMayLie) {
   ImageLoader loader;
