@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <utility>
 
 namespace tarnwell::qp {
 
@@ -73,6 +74,19 @@ void JSEngine::Pump() {
   const ScriptScope scope(*data_);
   g_platform.load()->FlushForegroundTasks(isolate_);
   uv_run(&loop_, UV_RUN_NOWAIT);
+  CollectAtRest();
+}
+
+void JSEngine::CollectAtRest() {
+  constexpr int kPatience = 10;  // Something may move for hours.
+  v8::HeapStatistics heap;
+  isolate_->GetHeapStatistics(&heap);
+  const size_t size = heap.used_heap_size() + heap.used_global_handles_size();
+  const bool rests = std::exchange(size_, size) == size;
+  if (size == collected_size_ || (!rests && ++pumps_in_motion_ < kPatience)) return;
+  pumps_in_motion_ = 0;
+  collected_size_ = size;
+  isolate_->MemoryPressureNotification(v8::MemoryPressureLevel::kModerate);
 }
 
 void JSEngine::Terminate() {

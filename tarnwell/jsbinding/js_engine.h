@@ -37,10 +37,17 @@ class JSEngine {
 
  private:
   JSEngine() = default;
+  // To V8 a function of another isolate is a few bytes, though it may hold a whole page there: it
+  // would wait for more. So it looks once nothing runs here any more, in small steps, and again as
+  // long as that has freed something.
+  void CollectAtRest();
 
   v8::Isolate* isolate_ = nullptr;
   uv_loop_t loop_;
   base::RefPtr<IsolateData> data_;
+  // Bytes of the heap and its handles, at the last pump and when it was collected.
+  size_t size_ = 0, collected_size_ = 0;
+  int pumps_in_motion_ = 0;
   std::shared_ptr<JSEngine*> self_ = std::make_shared<JSEngine*>(this);  // For delayed tasks.
 };
 

@@ -164,6 +164,27 @@ test('words have the colour that a worklet gives their element', async () => {
   await until(() => String(px(30, 22)) === String(BLUE), () => `they are ${px(30, 22)}`);
 });
 
+// To the worklets' collector it is a small function, so what it holds is easily forgotten.
+test('pages go, though their worklets could call them', async () => {
+  const ways = {
+    mapper: (f) => W.stopMapper(1, W.startMapper(1, f, [], [])),
+    handler: (f) => {
+      W.registerEventHandler('tap', f);
+      W.unregisterEventHandler('tap');
+    },
+  };
+  const gone = new Set();
+  const pages = new FinalizationRegistry((way) => gone.add(way));
+  for (const [way, use] of Object.entries(ways)) {
+    const shown = await page();
+    pages.register(shown.ctx, way);
+    use(worklet(() => jsThis._closure.done.__callAsync(), { done: () => shown }));
+  }
+  await page();
+  // The host's own collector comes when there is something to do for it.
+  await until(() => Array.from({ length: 1e5 }, () => [])[0] && gone.size === 2, () => `only those went: ${[...gone]}`);
+});
+
 test('a worklet makes a picture of a snapshot, by its tag alone', async () => {
   const { ctx } = await page();
   const large = el('view', 'width:10px;height:10px;transform-origin:0 0;transform:scale(10)');
