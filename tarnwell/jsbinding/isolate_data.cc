@@ -224,38 +224,41 @@ v8::Local<v8::String> IsolateData::TextOf(const base::AtomString& text) {
 
 // --- Kept values ---
 
-struct KeptValue::Handles {  // Both weak, if there is an owner.
-  v8::Global<v8::Object> owner;
+struct KeptValue::Handles {  // All weak, if there are owners.
+  std::vector<v8::Global<v8::Object>> owners;
   v8::Global<v8::Array> holder;  // One for each value: an owner may keep the same one twice.
 };
 
 KeptValue::KeptValue(IsolateData& data, v8::Local<v8::Object> owner, v8::Local<v8::Value> value)
     : data_(&data), handles_(std::make_unique<Handles>()) {
   const v8::HandleScope scope(data.isolate());
-  const v8::Local<v8::Array> holder = v8::Array::New(data.isolate(), &value, 1);
-  handles_->holder.Reset(data.isolate(), holder);
-  if (owner.IsEmpty()) return;
-  Keep(data, owner, holder);
+  handles_->holder.Reset(data.isolate(), v8::Array::New(data.isolate(), &value, 1));
+  if (!owner.IsEmpty()) HandOver(owner);
+}
+
+void KeptValue::HandOver(v8::Local<v8::Object> owner) const {
+  if (data_->ended() || handles_->holder.IsEmpty()) return;
+  const v8::HandleScope scope(data_->isolate());
+  Keep(*data_, owner, handles_->holder.Get(data_->isolate()));
   handles_->holder.SetWeak();
-  handles_->owner.Reset(data.isolate(), owner);
-  handles_->owner.SetWeak();
+  handles_->owners.emplace_back(data_->isolate(), owner).SetWeak();
 }
 
 KeptValue::~KeptValue() {
   // Shared, for closures are copied. After the end the handles are left to the isolate.
   std::shared_ptr<Handles> handles(handles_.release(), [data = data_](Handles* handles) {
     if (data->ended()) {
-      std::construct_at(&handles->owner);
+      for (auto& owner : handles->owners) std::construct_at(&owner);
       std::construct_at(&handles->holder);
     }
     delete handles;
   });
   data_->RunOnThread([data = data_, handles = std::move(handles)] {
     const ScriptScope scope(*data);
-    if (!handles->owner.IsEmpty() && !handles->holder.IsEmpty()) {
-      LetGo(*data, handles->owner.Get(data->isolate()), handles->holder.Get(data->isolate()));
+    for (const auto& owner : std::exchange(handles->owners, {})) {
+      if (owner.IsEmpty() || handles->holder.IsEmpty()) continue;
+      LetGo(*data, owner.Get(data->isolate()), handles->holder.Get(data->isolate()));
     }
-    handles->owner.Reset();
     handles->holder.Reset();
   });
 }

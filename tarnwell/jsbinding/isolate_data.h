@@ -133,6 +133,8 @@ class KeptValue {
   IsolateData& data() const { return *data_; }
   // Isolate's thread. Undefined when the owner has gone.
   v8::Local<v8::Value> Get() const;
+  // Isolate's thread. From now on this owner keeps it, beside others that do, and nobody else.
+  void HandOver(v8::Local<v8::Object> owner) const;
 
  private:
   struct Handles;

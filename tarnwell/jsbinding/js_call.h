@@ -48,6 +48,7 @@ class JSCompanion final : public binding::ScriptFunction {
 
   IsolateData& data() const { return kept_.data(); }
   v8::Local<v8::Value> Get() const { return kept_.Get(); }
+  void HandOver(v8::Local<v8::Object> owner) const { kept_.HandOver(owner); }
 
   // Within a ScriptScope: what the function returns, as it is.
   v8::MaybeLocal<v8::Value> CallInScope(std::initializer_list<binding::PlainJSValue> arguments,

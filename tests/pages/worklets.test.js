@@ -168,6 +168,7 @@ test('words have the colour that a worklet gives their element', async () => {
 test('pages go, though their worklets could call them', async () => {
   const ways = {
     mapper: (f) => W.stopMapper(1, W.startMapper(1, f, [], [])),
+    element: (f) => el('view').addAnimatedStyle({ mapperId: W.startMapper(1, f, [], []), initialStyle: '' }),
     handler: (f) => {
       W.registerEventHandler('tap', f);
       W.unregisterEventHandler('tap');
@@ -182,7 +183,12 @@ test('pages go, though their worklets could call them', async () => {
   }
   await page();
   // The host's own collector comes when there is something to do for it.
-  await until(() => Array.from({ length: 1e5 }, () => [])[0] && gone.size === 2, () => `only those went: ${[...gone]}`);
+  const garbage = [];
+  const busy = () => {
+    garbage.unshift(new ArrayBuffer(1e7));
+    return garbage.splice(10);
+  };
+  await until(() => busy() && gone.size === 3, () => `only those went: ${[...gone]}`);
 });
 
 test('a worklet makes a picture of a snapshot, by its tag alone', async () => {

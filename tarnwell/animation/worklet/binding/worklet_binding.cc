@@ -9,6 +9,7 @@
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/jsbinding/binding_class.h"
+#include "tarnwell/jsbinding/js_call.h"
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/renderer/router.h"
 #include "tarnwell/runtime/runtime.h"
@@ -78,8 +79,10 @@ uint32_t StartMapper(WorkletBinding& self, ScriptCall& call) {
   WorkletBridge& bridge = WorkletBridge::Current();
   const auto& arguments = qp::V8Arguments(call);
   const auto window_id = call.Argument<int32_t>(0);
-  const SharedValue worklet = bridge.Adapt(arguments[1]);
+  const auto functions = std::make_shared<ScriptFunctions>();
+  const SharedValue worklet = bridge.Adapt(arguments[1], functions.get());
   auto mapper = std::make_shared<Mapper>();
+  if (!functions->empty()) mapper->functions = functions;
   mapper->inputs = bridge.ExtractMutableValues(arguments[2]);
   mapper->outputs = bridge.ExtractMutableValues(arguments[3]);
   if (call.Kind(4) == ValueKind::kObject) {
@@ -90,6 +93,7 @@ uint32_t StartMapper(WorkletBinding& self, ScriptCall& call) {
   }
   mapper->id = NextWorkletId();
   mapper->window_id = window_id;
+  self.DidStart(mapper->id, mapper->functions);
   RunOnUI(self.environment(), [runtime = self.runtime(), mapper, worklet](WorkletUI& ui) {
     for (const auto& input : mapper->inputs) input->window_id = mapper->window_id;
     {
@@ -212,13 +216,31 @@ void RemoveOperationWidget(const WindowRef& window, uint32_t view_tag) {
   window.RunInIsolate([view_tag](Window& window) { window.operation_widgets.erase(view_tag); });
 }
 
+// A mapper ends with the last node that it moves. What its worklet can call leads to the page, and
+// would keep the node for ever if the worklet kept it.
+void HandOver(const std::weak_ptr<const ScriptFunctions>& functions, ShadowNode& node) {
+  const auto living = functions.lock();
+  if (!living) return;
+  const auto object = WorkletBridge::Current().data().ObjectOf(node).As<v8::Object>();
+  for (const auto& function : *living) {
+    static_cast<const qp::JSCompanion&>(*function).HandOver(object);
+  }
+}
+
 }  // namespace
+
+void WorkletBinding::DidStart(uint32_t mapper_id, std::weak_ptr<const ScriptFunctions> functions) {
+  std::erase_if(functions_, [](const auto& entry) { return entry.second.expired(); });
+  functions_.emplace(mapper_id, std::move(functions));
+}
 
 void WorkletBinding::AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) {
   const WindowRef* window = WindowOf(node);
   if (!window) return;
   Known& known = nodes_.emplace(node.view_tag(), Known{*window, &node.widgets()}).first->second;
   if (!known.mappers.insert(mapper_id).second) return;
+  const auto functions = functions_.find(mapper_id);
+  if (functions != functions_.end()) HandOver(functions->second, node);
   RunOnUI(environment_, [window = *window, mapper_id, view_tag = node.view_tag(),
                          chain = ChainOf(node)](WorkletUI& ui) {
     const auto living = window.window.lock();

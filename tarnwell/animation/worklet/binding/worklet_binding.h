@@ -23,6 +23,9 @@ class WorkletBinding final : public qp::BindingBase, public WorkletNodes {
   const base::WeakPtr<Runtime>& runtime() const { return runtime_; }
   const std::shared_ptr<WorkletEnvironment>& environment() const { return environment_; }
 
+  // `functions`: those of the page that only this mapper's worklet can call.
+  void DidStart(uint32_t mapper_id, std::weak_ptr<const ScriptFunctions> functions);
+
   // --- WorkletNodes ---
 
   void AttachShadowNodeToMapper(ShadowNode& node, uint32_t mapper_id) override;
@@ -46,7 +49,8 @@ class WorkletBinding final : public qp::BindingBase, public WorkletNodes {
 
   const base::WeakPtr<Runtime> runtime_;
   const std::shared_ptr<WorkletEnvironment> environment_;
-  std::map<uint32_t, Known> nodes_;  // By view tag.
+  std::map<uint32_t, Known> nodes_;                                     // By view tag.
+  std::map<uint32_t, std::weak_ptr<const ScriptFunctions>> functions_;  // By mapper.
 };
 
 }  // namespace tarnwell::binding

@@ -85,6 +85,7 @@ binding::ScriptFunctionPtr WorkletBridge::Keep(v8::Local<v8::Value> value) const
 
 struct WorkletBridge::Adapter {
   WorkletBridge& bridge;
+  ScriptFunctions* const functions;
   v8::Isolate* const isolate = bridge.data_.isolate();
 
   // Each object once, however often it occurs; without a value while it is being read.
@@ -192,6 +193,7 @@ struct WorkletBridge::Adapter {
     const auto name = function.As<v8::Function>()->GetName();
     if (name->IsString()) host->name = qp::ToUtf8(isolate, name.As<v8::String>());
     host->function = bridge.Keep(function);
+    if (functions) functions->push_back(host->function);
     auto result = Make(ValueType::kHostFunction, base::RefPtr<const HostFunction>(std::move(host)));
     result->has_host_function = true;
     return result;
@@ -248,9 +250,9 @@ void WorkletBridge::Mark(v8::Local<v8::Object> object, const SharedValue& value)
       object->DefineOwnProperty(context(), Text(kFrozenMark), data_.ObjectOf(*holder), kHidden);
 }
 
-SharedValue WorkletBridge::Adapt(v8::Local<v8::Value> value) {
+SharedValue WorkletBridge::Adapt(v8::Local<v8::Value> value, ScriptFunctions* functions) {
   const v8::HandleScope scope(data_.isolate());
-  Adapter adapter{*this};
+  Adapter adapter{*this, functions};
   SharedValue result = adapter.Adapt(value, 0);
   if (is_ui_) return result;
 

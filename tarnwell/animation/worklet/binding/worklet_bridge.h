@@ -61,8 +61,9 @@ class WorkletBridge {
   WorkletUI* ui() const { return environment_->ui; }
 
   // Copies all of it first, then freezes what stays with the page. Throws ScriptError, with the
-  // script's exception under way: then the page's objects are as they were.
-  SharedValue Adapt(v8::Local<v8::Value> value);
+  // script's exception under way: then the page's objects are as they were. `functions`: gets those
+  // of the page that nobody has shared before.
+  SharedValue Adapt(v8::Local<v8::Value> value, ScriptFunctions* functions = nullptr);
 
   // The same copy each time for a page, a new one for worklets.
   v8::Local<v8::Value> GetValue(const SharedValue& value);

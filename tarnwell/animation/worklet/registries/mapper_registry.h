@@ -18,7 +18,8 @@ struct Mapper {
   int32_t window_id = 0;
   binding::ScriptFunctionPtr worklet{};
   std::vector<base::RefPtr<MutableValue>> inputs{}, outputs{};
-  std::vector<uint32_t> nodes{};  // Attached ones, by view tag.
+  std::vector<uint32_t> nodes{};                       // Attached ones, by view tag.
+  std::shared_ptr<const ScriptFunctions> functions{};  // Of the page, for this worklet alone.
 
   Cascade::Runs runs{};
   std::vector<base::Subscription> subscriptions{};

@@ -77,5 +77,6 @@ struct HostFunction : base::RefCountedThreadSafe<HostFunction> {
   std::string name;
   binding::ScriptFunctionPtr function;
 };
+using ScriptFunctions = std::vector<binding::ScriptFunctionPtr>;
 
 }  // namespace tarnwell
