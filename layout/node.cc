@@ -38,21 +38,19 @@ void Node::stop_if_busy() const {
 
 size_t Node::index_of(const Node& child) const {
   if (child.parent_ != this) return children_.size();
-  // Siblings that came or went since the last look-up moved the child by a few places at most.
-  size_t below = std::min(child.last_index_, children_.size() - 1);
-  size_t above = below;
-  while (children_[below] != &child && children_[above] != &child) {
-    if (below > 0) --below;
-    if (above + 1 < children_.size()) ++above;
+  // Siblings that came or went since the last look-up moved the child by a few places. If they were
+  // thousands, then it stands beside the child that was looked up before it.
+  const size_t last = children_.size() - 1;
+  const size_t starts[] = {std::min(child.last_index_, last), std::min(last_found_, last)};
+  for (size_t distance = 0;; ++distance) {
+    for (const size_t start : starts) {
+      for (const size_t index : {start - distance, start + distance}) {
+        if (index > last || children_[index] != &child) continue;
+        last_found_ = child.last_index_ = index;
+        return index;
+      }
+    }
   }
-  child.last_index_ = children_[below] == &child ? below : above;
-  return child.last_index_;
-}
-
-void Node::detach(Node& child, size_t index) {
-  children_[index] = nullptr;
-  has_gaps_ = true;
-  child.parent_ = nullptr;
 }
 
 void Node::close_gaps() const {
@@ -69,8 +67,7 @@ void Node::insert_child_at(Node& child, size_t index) {
 
   if (child.parent_ == this) {
     const size_t old_index = index_of(child);
-    detach(child, old_index);
-    close_gaps();
+    children_.erase(children_.begin() + static_cast<ptrdiff_t>(old_index));
     if (old_index < index) --index;
   } else if (child.parent_) {
     child.parent_->remove_child(child);
@@ -83,9 +80,9 @@ void Node::insert_child_at(Node& child, size_t index) {
 
 void Node::insert_child_before(Node& child, const Node& reference) {
   if (&child == &reference) return;
-  if (has_gaps_) close_gaps();
+  const size_t count = children().size();
   const size_t index = index_of(reference);
-  if (index < children_.size())
+  if (index < count)
     insert_child_at(child, index);
   else
     mark_dirty();
@@ -94,8 +91,12 @@ void Node::insert_child_before(Node& child, const Node& reference) {
 void Node::remove_child(Node& child) {
   if (children_.empty()) return;
   stop_if_busy();
-  const size_t index = index_of(child);
-  if (index < children_.size()) detach(child, index);
+  if (child.parent_ == this) {
+    children_[index_of(child)] = nullptr;
+    has_gaps_ = true;
+    child.parent_ = nullptr;
+    while (!children_.empty() && !children_.back()) children_.pop_back();
+  }
   mark_dirty();
 }
 

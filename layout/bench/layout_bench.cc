@@ -104,6 +104,19 @@ void BuildAndFree(benchmark::State& state) {
 }
 BENCHMARK(BuildAndFree)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
 
+void RemoveOneByOne(benchmark::State& state) {
+  const NodePtr list = BONodeNew();
+  std::vector<NodePtr> rows;
+  for (int64_t i = 0; i < state.range(0); ++i) rows.push_back(BONodeNew());
+  for (auto _ : state) {
+    for (const NodePtr row : rows) BONodeAppendChild(list, row);
+    for (const NodePtr row : rows) BONodeRemoveChild(list, row);
+  }
+  for (const NodePtr row : rows) BONodeFree(row);
+  BONodeFree(list);
+}
+BENCHMARK(RemoveOneByOne)->Arg(2'000)->Arg(20'000)->Unit(benchmark::kMicrosecond);
+
 void ReapplyStyle(benchmark::State& state) {
   TestTree tree("w:10 pl:5% d:flex");
   tree.layout();

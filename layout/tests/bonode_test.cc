@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 
 #include "css/values/keywords.h"
 #include "layout/tests/tree.h"
@@ -160,6 +161,29 @@ TEST(BONode, ChildrenHaveOneParent) {
   EXPECT_TRUE(BONodeIsDirty(list));
   BONodeRemoveAllChildren(list);
   EXPECT_EQ(BONodeGetChildCount(list), 0u);
+}
+
+// Ten times as many take about ten times as long, also when somebody looks at the rest meanwhile.
+TEST(BONode, ChildrenLeaveAListOneByOneInNoTime) {
+  const auto time_of = [](size_t count) {
+    const NodePtr list = BONodeNew();
+    std::vector<NodePtr> rows(count);
+    for (NodePtr& row : rows) BONodeAppendChild(list, row = BONodeNew());
+    const std::clock_t start = std::clock();
+    for (size_t i = 0; i < count; ++i) {
+      if (i % (count / 10) == 0) {
+        EXPECT_EQ(BONodeGetChild(list, 0), rows[i]);
+      }
+      BONodeRemoveChild(list, rows[i]);
+    }
+    const std::clock_t time = std::clock() - start;
+    for (const NodePtr row : rows) BONodeFree(row);
+    BONodeFree(list);
+    return time;
+  };
+  std::clock_t few = 0;
+  for (int i = 0; i < 10; ++i) few += time_of(5'000);
+  EXPECT_LT(time_of(50'000), 5 * few);
 }
 
 TEST(BONode, NodesOutliveTheirParent) {
