@@ -97,10 +97,9 @@ bool InitializeProcess(void (*thread_start)()) {
 
 bool IsProcessInitialized() { return is_initialized; }
 
-Isolate& CurrentIsolate(const char* caller) {
-  Isolate* isolate = Thread::Current().isolate;
-  if (!isolate) Fatal(kNoIsolateMessage, caller);
-  return *isolate;
+Isolate& CurrentIsolate(const char* caller, const Thread& thread) {
+  if (!thread.isolate) Fatal(kNoIsolateMessage, caller);
+  return *thread.isolate;
 }
 
 int64_t TimelineMicros() { return tarnwell::base::TimePoint::Now().nanoseconds() / 1000; }

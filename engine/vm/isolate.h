@@ -46,7 +46,7 @@ bool InitializeProcess(void (*thread_start)());
 bool IsProcessInitialized();
 
 // Ends the process with a message that names `caller` when the thread has no isolate.
-Isolate& CurrentIsolate(const char* caller);
+Isolate& CurrentIsolate(const char* caller, const Thread& thread = Thread::Current());
 
 class Isolate {
  public:

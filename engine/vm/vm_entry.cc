@@ -11,6 +11,9 @@
 
 namespace vm {
 
+// What messages name in place of a caller of the machine.
+constexpr char kProgramFunction[] = "A function of the program";
+
 // ---- Frames ---------------------------------------------------------------------------------
 
 Frame::Frame(Isolate& isolate, Function& function, std::span<const Value> arguments,
@@ -234,7 +237,7 @@ Value CallClosureChecked(Thread& thread, Closure& closure, std::span<const Value
 
 Value CallFunction(uint32_t reference, std::span<const Value> arguments) {
   Thread& thread = Thread::Current();
-  const IsolateGroup& group = CurrentIsolate("A function of the program").group;
+  const IsolateGroup& group = CurrentIsolate(kProgramFunction).group;
   return Call(thread, MemberAt<Function>(group, reference), arguments);
 }
 
@@ -246,8 +249,7 @@ Value CallClosure(Value closure, std::span<const Value> arguments) {
 }
 
 ProgramEntry::ProgramEntry()
-    : thread_(Thread::Current()),
-      isolate_(thread_.isolate ? *thread_.isolate : CurrentIsolate("A function of the program")) {
+    : thread_(Thread::Current()), isolate_(CurrentIsolate(kProgramFunction, thread_)) {
   isolate_.group.CollectIfNeeded(thread_);
   scope_depth_ = isolate_.scope_depth();
   scope_floor_ = isolate_.scope_floor;
@@ -271,7 +273,7 @@ void ReenterIsolate(Isolate& isolate) {
   Thread& thread = Thread::Current();
   if (thread.isolate == &isolate) return;
   if (thread.isolate) IsolateGroup::Exit(thread);
-  IsolateGroup::Enter(thread, &isolate, "A function of the program");
+  IsolateGroup::Enter(thread, &isolate, kProgramFunction);
 }
 
 void ProgramEntry::ReenterIsolate() {
@@ -285,7 +287,7 @@ Dart_Handle ProgramEntry::Return(Value value) {
       isolate_.microtasks.empty() ? 0 : isolate_.group.persistent_handles.New(value);
   Close();
   if (kept) isolate_.group.persistent_handles.Delete(kept);
-  if (isolate_.scope_depth() == 0) Fatal(kNoScopeMessage, "A function of the program");
+  if (isolate_.scope_depth() == 0) Fatal(kNoScopeMessage, kProgramFunction);
   return isolate_.handles.New(value);
 }
 
