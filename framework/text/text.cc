@@ -62,23 +62,23 @@ const RenderTextSpan* RenderText::root() const {
 }
 
 void RenderText::Changed() {
-  is_told_look_ = false;
+  expects_new_look_ = false;
   paragraph_ = {};
   MarkNeedsLayout();
   MarkNeedsPaint();
 }
 
-void RenderText::WillTellLook(const RenderTextSpan& span) {
+void RenderText::ExpectNewLook(const RenderTextSpan& span) {
   for (RenderObject* object = span.parent(); object; object = object->parent()) {
     if (auto* const text = dynamic_cast<RenderText*>(object)) {
-      text->is_told_look_ = true;
+      text->expects_new_look_ = true;
       return;
     }
   }
 }
 
-void RenderText::ToldChange(bool children_changed) {
-  if (children_changed || !std::exchange(is_told_look_, false)) return Changed();
+void RenderText::SpansChanged(bool children_changed) {
+  if (children_changed || !std::exchange(expects_new_look_, false)) return Changed();
   has_old_look_ = true;
   MarkNeedsPaint();
 }
@@ -460,7 +460,7 @@ void Set(RenderText& text, Value value) {
 
 void DeclareText(Slots& slots) {
   slots.On<Slot::kMountTextRenderObject, &RenderText::Mount>();
-  slots.On<Slot::kNotifyTextChanged, &RenderText::ToldChange>();
+  slots.On<Slot::kNotifyTextChanged, &RenderText::SpansChanged>();
   slots.On<Slot::kUpdateTextAlign, Set<&TextProps::align, TextAlign>>();
   slots.On<Slot::kUpdateTextDirection, Set<&TextProps::direction, TextDirection>>();
   slots.On<Slot::kUpdateTextOverflow, Set<&TextProps::overflow, TextOverflow>>();

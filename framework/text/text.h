@@ -38,9 +38,9 @@ class RenderText final : public RenderObject {
 
   TextProps props;
   void Changed();
-  // What the text around this span is told next is another look of letters that stay in place.
-  static void WillTellLook(const RenderTextSpan& span);
-  void ToldChange(bool children_changed);
+  // The text around this span is told of another look next: all letters stay in their places.
+  static void ExpectNewLook(const RenderTextSpan& span);
+  void SpansChanged(bool children_changed);
   // Takes the fonts that have come since it was made or last told.
   void FollowFonts();
   void Attached() override { FollowFonts(); }
@@ -76,7 +76,7 @@ class RenderText final : public RenderObject {
   const OnPeer mark_dirty_;
   vm::Value paragraph_;        // null: to be built
   bool has_old_look_ = false;  // to be built before it is painted
-  bool is_told_look_ = false;
+  bool expects_new_look_ = false;
   float width_ = -1;  // at which it is laid out
   uint32_t fonts_;    // the window's changes of fonts that it has followed
   struct {

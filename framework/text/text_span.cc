@@ -88,7 +88,7 @@ void Set(RenderTextSpan& span, Value value) {
 template <auto member, typename Value>
 void SetLook(RenderTextSpan& span, Value value) {
   Set<member>(span, value);
-  RenderText::WillTellLook(span);
+  RenderText::ExpectNewLook(span);
 }
 template <auto member, typename Elements>
 void SetList(RenderTextSpan& span, Elements elements) {
