@@ -275,7 +275,7 @@ bool RenderOpenContainer::HitTest(HitPath& path, Point point) const {
   return true;
 }
 
-void RenderOpenContainer::FindPlaces(std::vector<Place>& places) const {
+void RenderOpenContainer::FindPlaces(std::vector<ChildPlace>& places) const {
   if (first_child()) places.push_back({.child = first_child(), .clip = ClosedCard(size(), props_)});
 }
 

@@ -68,7 +68,7 @@ class RenderOpenContainer final : public PlacedChildren, public DragTaker {
 
  private:
   bool PaintsBehind() const override { return true; }
-  void FindPlaces(std::vector<Place>& places) const override;
+  void FindPlaces(std::vector<ChildPlace>& places) const override;
 
   OpenContainerProps props_;
 };

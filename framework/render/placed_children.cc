@@ -12,10 +12,10 @@ namespace framework {
 
 void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) {
   if (PaintsBehind()) Painter(scene, seen).PaintAll(*this);
-  const std::vector<Place> places = Places();
+  const std::vector<ChildPlace> places = Places();
   DropFarLayers(places);
   // The children's handlers may take one of them out.
-  for (const Place& place : places) {
+  for (const ChildPlace& place : places) {
     RenderObject& child = *place.child;
     if (!place.is_near || child.parent() != this || child.IsGone() || !(place.opacity > 0))
       continue;
@@ -37,19 +37,19 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Re
   if (!PaintsBehind()) Painter(scene, seen).PaintAll(*this);
 }
 
-void PlacedChildren::DropFarLayers(const std::vector<Place>& places) {
+void PlacedChildren::DropFarLayers(const std::vector<ChildPlace>& places) {
   const auto is_near = [&](const RenderObject* child) {
     return std::ranges::any_of(
-        places, [&](const Place& place) { return place.child == child && place.is_near; });
+        places, [&](const ChildPlace& place) { return place.child == child && place.is_near; });
   };
-  for (const Place& place : places) {
+  for (const ChildPlace& place : places) {
     if (!place.is_near && !is_near(place.child)) Painter::DropLayer(*place.child);
   }
 }
 
 bool PlacedChildren::HitTest(HitPath& path, Point point) const {
-  const std::vector<Place> places = Places();
-  return std::any_of(places.rbegin(), places.rend(), [&](const Place& place) {
+  const std::vector<ChildPlace> places = Places();
+  return std::any_of(places.rbegin(), places.rend(), [&](const ChildPlace& place) {
     if (!place.is_near || (place.clip && !Holds(*place.clip, point))) return false;
     TransformationMatrix matrix = place.matrix;
     place.child->ToParent(matrix);
@@ -58,9 +58,9 @@ bool PlacedChildren::HitTest(HitPath& path, Point point) const {
 }
 
 void PlacedChildren::PlaceChild(TransformationMatrix& matrix, const RenderObject& child) const {
-  const std::vector<Place> places = Places();
+  const std::vector<ChildPlace> places = Places();
   const auto place = std::find_if(places.rbegin(), places.rend(),
-                                  [&](const Place& place) { return place.child == &child; });
+                                  [&](const ChildPlace& place) { return place.child == &child; });
   if (place != places.rend()) matrix.Multiply(place->matrix);
 }
 

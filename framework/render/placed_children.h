@@ -8,7 +8,7 @@
 namespace framework {
 
 // Where a child is seen, in the coordinates of its parent.
-struct Place {
+struct ChildPlace {
   RenderObject* child;  // may stand in the list more than once
   TransformationMatrix matrix{};
   float opacity = 1;
@@ -31,17 +31,17 @@ class PlacedChildren : public RenderObject {
  protected:
   PlacedChildren() : RenderObject(LayoutRole::kHost) {}
 
-  virtual void FindPlaces(std::vector<Place>& places) const = 0;  // from back to front
+  virtual void FindPlaces(std::vector<ChildPlace>& places) const = 0;  // from back to front
   // Whether its own pictures lie under the children, not above them.
   virtual bool PaintsBehind() const { return false; }
   engine::Rect FindReach() override { return engine::Rect::Largest(); }  // wherever they are seen
   void MarkMoved() { MarkContentChanged(); }
 
  private:
-  static void DropFarLayers(const std::vector<Place>& places);
+  static void DropFarLayers(const std::vector<ChildPlace>& places);
 
-  std::vector<Place> Places() const {
-    std::vector<Place> places;
+  std::vector<ChildPlace> Places() const {
+    std::vector<ChildPlace> places;
     FindPlaces(places);
     return places;
   }

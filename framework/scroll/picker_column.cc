@@ -183,14 +183,14 @@ class RenderPickerColumn final : public CutChildren, public DragTaker {
   }
 
   // Only what is in view.
-  void FindPlaces(std::vector<Place>& places) const override {
+  void FindPlaces(std::vector<ChildPlace>& places) const override {
     double top = Middle() - axis_.offset();
     for (RenderObject* child = first_child(); child; child = child->next_sibling()) {
       const bool is_row = child != background_;
       const double y = is_row ? top : Middle();
       if (is_row) top += RowHeight();
       if (y >= size().height) break;
-      if (y + RowHeight() > 0) places.emplace_back(Place{child}).matrix.Translate3d(0, y, 0);
+      if (y + RowHeight() > 0) places.emplace_back(ChildPlace{child}).matrix.Translate3d(0, y, 0);
     }
   }
 

@@ -220,14 +220,14 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     return IsReversed() ? along : -along;
   }
 
-  void FindPlaces(std::vector<Place>& places) const override {
+  void FindPlaces(std::vector<ChildPlace>& places) const override {
     const Children items = children();
     const int count = static_cast<int>(items.size());
     if (count == 0) return;
     const double room = Room(), cached = std::max(0.f, FiniteOr(props_.cache_extent, 0));
     const auto add = [&](int page) {
       const double start = StartOf(page, offset_);
-      Place& place = places.emplace_back(Place{items[ItemOf(page)]});
+      ChildPlace& place = places.emplace_back(ChildPlace{items[ItemOf(page)]});
       place.is_near = start + room > -cached && start < Length() + cached;
       place.matrix.Translate3d(props_.vertical ? 0 : start, props_.vertical ? start : 0, 0);
     };
