@@ -129,8 +129,10 @@ FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_face_t* face)
   has_colors_ = hb_ot_color_has_png(face) || hb_ot_color_has_layers(face);
   hb_codepoint_t blank;
   hb_glyph_extents_t ink;
-  draws_blanks_ = hb_font_get_nominal_glyph(font_, ' ', &blank) &&
-                  hb_font_get_glyph_extents(font_, blank, &ink) && ink.width != 0;
+  if (hb_font_get_nominal_glyph(font_, ' ', &blank) &&
+      !(hb_font_get_glyph_extents(font_, blank, &ink) && ink.width != 0)) {
+    empty_blank_ = blank;
+  }
 }
 
 FontFace::~FontFace() { hb_font_destroy(font_); }

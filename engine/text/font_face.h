@@ -46,8 +46,9 @@ class FontFace {
   int weight() const { return weight_; }  // 400 is normal
   bool is_italic() const { return is_italic_; }
   bool has_colors() const { return has_colors_; }
-  // Whether a blank is more than room: fonts of barcodes have bars for it.
-  bool draws_blanks() const { return draws_blanks_; }
+  // Whether a blank with this glyph may be more than room: fonts of barcodes have bars for it, as a
+  // rule only once the text is shaped.
+  bool DrawsBlank(uint32_t glyph) const { return glyph != 0 && glyph != empty_blank_; }
 
   bool Has(char32_t character) const {
     hb_codepoint_t glyph;
@@ -65,7 +66,7 @@ class FontFace {
   int weight_;
   bool is_italic_;
   bool has_colors_;
-  bool draws_blanks_;
+  hb_codepoint_t empty_blank_ = 0;  // the glyph of a blank, if there is nothing in it
 };
 
 // A face with what has to be made up because the family lacks it.

@@ -60,7 +60,6 @@ std::shared_ptr<const GlyphRun> MakeGlyphRun(const TextLine& line, const LinePie
                                                     .font_size = text.StyleOf(run).font_size,
                                                     .embolden = run.font.embolden,
                                                     .slant = run.font.slant});
-  const bool draws_blanks = run.font.face->draws_blanks() && !piece.hangs;
   float left = 0;
   for (uint32_t i = 0; i < piece.end - piece.first; ++i) {
     const bool is_rtl = piece.IsRightToLeft();
@@ -69,10 +68,11 @@ std::shared_ptr<const GlyphRun> MakeGlyphRun(const TextLine& line, const LinePie
     const float width = line.WidthOf(text, index);
     // A stretched cluster grows behind its glyphs, on the left of what is read from there.
     float x = left + (is_rtl ? width - cluster.width : 0);
-    const bool is_drawn = !cluster.is_space || draws_blanks;
-    for (uint32_t j = 0; j < cluster.glyph_count && is_drawn; ++j) {
+    for (uint32_t j = 0; j < cluster.glyph_count; ++j) {
       const ShapedGlyph& glyph = text.glyphs[cluster.first_glyph + j];
-      glyphs->glyphs.push_back({glyph.id, Point{x, 0} + glyph.offset});
+      if (!cluster.is_space || (!piece.hangs && run.font.face->DrawsBlank(glyph.id))) {
+        glyphs->glyphs.push_back({glyph.id, Point{x, 0} + glyph.offset});
+      }
       x += glyph.advance;
     }
     left += width;

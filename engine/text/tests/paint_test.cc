@@ -119,6 +119,18 @@ TEST(Paint, LettersAndBlanksAreWhatTheFontHasForThem) {
   EXPECT_EQ(ink, "#########..######...");
 }
 
+// That of Ogham is a line.
+TEST(Paint, BlanksOfOtherScriptsHavePictures) {
+  const TextStyle style{.font = {.families = {"DejaVu Sans"}}, .font_size = 40};
+  const auto has_ink = [&](const char16_t* text) {
+    return !InkOf(*Paint(*SetText({}, {{style, text}}, 380)), [](uint32_t pixel) {
+              return pixel >> 24 != 0;
+            }).IsEmpty();
+  };
+  EXPECT_FALSE(has_ink(u"\u00A0 \u00A0"));
+  EXPECT_TRUE(has_ink(u"\u00A0\u1680\u00A0"));
+}
+
 TEST(Paint, MadeUpBoldLettersAreThickerInTheSameRoom) {
   const auto plain = SetInFont("blocks.ttf", u"ab", 3), bold = SetInFont("blocks.ttf", u"ab", 6);
   EXPECT_EQ(bold->longest_line(), plain->longest_line());
