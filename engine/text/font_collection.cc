@@ -1,6 +1,5 @@
 #include "engine/text/font_collection.h"
 
-#include <hb-ot.h>
 #include <unicode/unistr.h>
 
 #include <algorithm>
@@ -33,17 +32,6 @@ int Distance(const FontFace& face, const FontChoice& choice) {
   const bool is_wrong_side = wanted <= 500 ? heavier > 0 : heavier < 0;
   const bool is_wrong_slant = face.is_italic() != (choice.slant == FontSlant::kItalic);
   return 2 * std::abs(heavier) + is_wrong_side + is_wrong_slant * kWrongSlant;
-}
-
-// The drawing library takes the pictures of an "SVG " table for the letters, and can't draw them.
-void HidePictures(std::vector<uint8_t>& font) {
-  constexpr size_t kHeader = 12, kEntry = 16;
-  constexpr std::string_view kTable = "SVG ";
-  if (font.size() < kHeader) return;
-  const size_t end = std::min(font.size(), kHeader + kEntry * (font[4] << 8 | font[5]));
-  for (size_t entry = kHeader; entry + kEntry <= end; entry += kEntry) {
-    if (std::equal(kTable.begin(), kTable.end(), &font[entry])) font[entry + 3] = '!';
-  }
 }
 
 std::vector<uint8_t> ReadFontFile(std::span<const uint8_t> bytes) {

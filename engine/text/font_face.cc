@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -56,6 +57,16 @@ Blob MakeBlob(std::span<const uint8_t> bytes, std::shared_ptr<const void> owner)
 
 unsigned FontFace::Count(std::span<const uint8_t> bytes) {
   return hb_face_count(MakeBlob(bytes, nullptr).get());
+}
+
+void HidePictures(std::span<uint8_t> font) {
+  constexpr size_t kHeader = 12, kEntry = 16;
+  constexpr std::string_view kTable = "SVG ";
+  if (font.size() < kHeader) return;
+  const size_t end = std::min(font.size(), kHeader + kEntry * (font[4] << 8 | font[5]));
+  for (size_t entry = kHeader; entry + kEntry <= end; entry += kEntry) {
+    if (std::equal(kTable.begin(), kTable.end(), &font[entry])) font[entry + 3] = '!';
+  }
 }
 
 std::shared_ptr<const FontFace> FontFace::Open(std::shared_ptr<const void> owner,

@@ -69,6 +69,10 @@ class FontFace {
   hb_codepoint_t empty_blank_ = 0;  // the glyph of a blank, if there is nothing in it
 };
 
+// Done to a file before it is opened: the drawing library takes the pictures of an "SVG " table for
+// the letters, and can't draw them.
+void HidePictures(std::span<uint8_t> font);
+
 // A face with what has to be made up because the family lacks it.
 struct FontRef {
   std::shared_ptr<const FontFace> face;

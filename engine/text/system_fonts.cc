@@ -38,18 +38,19 @@ const FcChar8* ToFc(const std::string& text) {
   return reinterpret_cast<const FcChar8*>(text.c_str());
 }
 
-std::shared_ptr<const void> MapFile(const char* path, size_t& size) {
+// Whoever writes into the bytes doesn't change the file.
+std::shared_ptr<uint8_t> MapFile(const char* path, size_t& size) {
   const int file = open(path, O_RDONLY | O_CLOEXEC);
   if (file < 0) return nullptr;
   struct stat status;
   void* bytes = MAP_FAILED;
   if (fstat(file, &status) == 0 && status.st_size > 0) {
     size = static_cast<size_t>(status.st_size);
-    bytes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file, 0);
+    bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE, file, 0);
   }
   close(file);
   if (bytes == MAP_FAILED) return nullptr;
-  return {bytes, [size](void* start) { munmap(start, size); }};
+  return {static_cast<uint8_t*>(bytes), [size](void* start) { munmap(start, size); }};
 }
 
 std::shared_ptr<const FontFace> OpenFont(const FcPattern& font) {
@@ -68,11 +69,12 @@ std::shared_ptr<const FontFace> OpenFont(const FcPattern& font) {
   if (found != open_fonts.end()) return found->second;
   size_t size = 0;
   std::shared_ptr<const FontFace> face;
-  if (const std::shared_ptr<const void> bytes = MapFile(key.first.c_str(), size)) {
+  if (const std::shared_ptr<uint8_t> bytes = MapFile(key.first.c_str(), size)) {
+    const std::span whole_file(bytes.get(), size);
+    HidePictures(whole_file);
     // The upper half counts the named variations; there 0x8000 stands for all of them at once.
     const int instance = index >> 16 & 0x7FFF;
-    face = FontFace::Open(bytes, {static_cast<const uint8_t*>(bytes.get()), size}, index & 0xFFFF,
-                          instance);
+    face = FontFace::Open(bytes, whole_file, index & 0xFFFF, instance);
   }
   return open_fonts[key] = std::move(face);
 }

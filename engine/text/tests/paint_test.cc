@@ -4,6 +4,7 @@
 #include <string>
 
 #include "engine/raster/raster.h"
+#include "engine/text/system_fonts.h"
 #include "engine/text/tests/set_text.h"
 
 namespace engine {
@@ -113,10 +114,20 @@ std::unique_ptr<Paragraph> SetInFont(const char* font, const std::u16string& tex
 
 // The font is wider in this weight. It also has letters as SVG, and a bar for blanks.
 TEST(Paint, LettersAndBlanksAreWhatTheFontHasForThem) {
-  const auto bitmap = Paint(*SetInFont("varied.ttf", u"a a ", 4));
-  std::string ink;
-  for (int x = 15; x < 210; x += 10) ink += bitmap->Row(50)[x] == 0xFF000000 ? '#' : '.';
-  EXPECT_EQ(ink, "#########..######...");
+  const auto ink = [](const Paragraph& paragraph) {
+    const auto bitmap = Paint(paragraph);
+    std::string ink;
+    for (int x = 15; x < 210; x += 10) ink += bitmap->Row(50)[x] == 0xFF000000 ? '#' : '.';
+    return ink;
+  };
+  EXPECT_EQ(ink(*SetInFont("varied.ttf", u"a a ", 4)), "#########..######...");
+
+  ASSERT_TRUE(system_fonts::FindFamily("serif", {}));  // Has read which fonts are installed.
+  const auto* installed = reinterpret_cast<const FcChar8*>("tests/fonts/varied.ttf");
+  ASSERT_TRUE(FcConfigAppFontAddFile(nullptr, installed));
+  const TextStyle style{.font = {.families = {"Varied"}}, .font_size = 100};
+  EXPECT_EQ(ink(*SetText({}, {{style, u"a a "}}, 380)), "########..#####.....");
+  FcConfigAppFontClear(nullptr);
 }
 
 // That of Ogham is a line.
