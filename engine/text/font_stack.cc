@@ -62,11 +62,9 @@ FontStack::FontStack(const FontChoice& choice, std::vector<FontRef> preferred)
 }
 
 FontRef FontStack::FontFor(std::u32string_view grapheme) const {
-  if (!IsEmoji(grapheme)) {
-    for (const FontRef& font : preferred_) {
-      if (Covers(*font.face, grapheme)) return font;
-    }
-  }
+  if (!IsEmoji(grapheme) && Covers(*primary().face, grapheme)) return primary();
+  // What isn't in the first font is remembered: there may be a hundred more, each with a part of
+  // the family's letters.
   constexpr size_t kMostRemembered = 4096;
   std::u32string key(grapheme);
   const std::lock_guard lock(mutex_);
@@ -84,9 +82,9 @@ FontRef FontStack::Search(std::u32string_view grapheme) const {
     }
     const auto emoji = system_fonts::FindFamily("emoji", choice_);
     if (emoji && covers(*emoji)) return MakeFontRef(emoji, choice_);
-    for (const FontRef& font : preferred_) {
-      if (covers(*font.face)) return font;
-    }
+  }
+  for (const FontRef& font : preferred_) {
+    if (covers(*font.face)) return font;
   }
   if (!search_order_) search_order_ = std::make_unique<system_fonts::SearchOrder>(choice_);
   auto face = search_order_->Find(grapheme[0], covers);
