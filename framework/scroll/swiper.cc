@@ -245,7 +245,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   bool IsMoving() const { return !movement_.IsOver(); }
   // A finger has stopped what a script had asked for.
-  bool IsHeldBack() const { return wanted_page_ != page_ && wanted_page_ <= LastPage(); }
+  bool IsHeldBack() const { return page_ != std::min(wanted_page_, LastPage()); }
 
   void MoveTo(double offset) {
     if (offset == offset_) return;
@@ -310,12 +310,9 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     for (; next != page; next += step) TellPage(ItemOf(next), source);
     // The same place, without the rounds that have been made.
     offset_ = RestOf(ItemOf(page)) + (offset_ - RestOf(page));
-    // A script that has asked for a page without an item gets it when that comes.
-    if (source == kTurnedByScript && wanted_page_ > LastPage()) {
-      page_ = ItemOf(page);
-    } else {
-      TellPage(ItemOf(page), source);
-    }
+    // A script may have asked for a page that has come meanwhile, or is yet to come.
+    if (source == kTurnedByScript && ItemOf(page) != wanted_page_) return ShowWantedPage();
+    TellPage(ItemOf(page), source);
   }
   void TellPage(int item, PageSource source) {
     const bool is_news = item != page_ || item != told_page_;

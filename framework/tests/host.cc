@@ -1,6 +1,7 @@
 #include "framework/tests/host.h"
 
 #include <cmath>
+#include <cstdlib>
 
 #include "engine/raster/raster.h"
 #include "engine/ui/dart_ui_table.h"
@@ -10,6 +11,11 @@
 #include "tarnwell/base/tests/test_clock.h"
 
 namespace host {
+
+int Rounds(int usual) {
+  const char* const wanted = std::getenv("ROUNDS");
+  return wanted ? std::atoi(wanted) : usual;
+}
 
 std::vector<std::string> errors;
 Window* current = nullptr;

@@ -95,8 +95,8 @@ class Window : public engine::PlatformConfigurationClient {
             uint32_t callback_id = 0, const PageRouteConfig& config = {});
   // The clock stands still but for this and for frames, however long the test takes.
   void Pass(base::TimeDelta time);
-  // 16 ms later. False if the program hasn't asked for a frame. `lag`: how far the frame's time lies
-  // behind the clock, as when a busy thread begins it late; below 0: ahead of it.
+  // 16 ms later. False if the program hasn't asked for a frame. `lag`: how far the frame's time
+  // lies behind the clock, as when a busy thread begins it late; below 0: ahead of it.
   bool Frame(base::TimeDelta lag = {});
   // Until nothing is asked for any more.
   void Settle(int most_frames = 100);
@@ -189,6 +189,8 @@ class Window : public engine::PlatformConfigurationClient {
   int64_t frame_number_ = 0;
 };
 
+// How many rounds of random steps a test makes: as many as ROUNDS says, or else this few.
+int Rounds(int usual);
 // Every error line that the framework has written since the test began.
 extern std::vector<std::string> errors;
 // Whose exported functions are called.

@@ -225,16 +225,14 @@ void Compare(const Model::State& state) {
 }
 
 TEST(ListTest, RandomStepsLeaveItWhole) {
-  const char* rounds = std::getenv("ROUNDS");
   // Fewer when each of them costs a collection.
   const bool is_slow = std::getenv("VM_TEST_FLAGS");
-  const auto last =
-      static_cast<uint32_t>(rounds ? std::strtoul(rounds, nullptr, 10) : (is_slow ? 1 : 3));
-  for (uint32_t seed = 1; seed <= last && !HasFatalFailure(); ++seed) {
+  const int last = Rounds(is_slow ? 1 : 3);
+  for (int seed = 1; seed <= last && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
     Model::State state;
     {
-      Model model(seed);
+      Model model(static_cast<uint32_t>(seed));
       for (int i = 0; i < (is_slow ? 20 : 400) && !HasFatalFailure(); ++i) model.Step();
       if (!HasFatalFailure()) state = model.Rest();
     }

@@ -176,6 +176,23 @@ TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
   window.Call<Slot::kSwiperRemoveChild>(swiper.swiper(), sixth.object);
   window.Settle();
   EXPECT_EQ(kColors[4], window.At(100, 50));
+
+  // Or it comes meanwhile.
+  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), 0);
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), 5);
+  for (int i = 0; i < 3; ++i) window.Frame();
+  window.Call<Slot::kSwiperAppendChild>(swiper.swiper(), sixth.object);
+  window.Settle();
+  EXPECT_EQ(0xFF123456, window.At(100, 50));
+
+  // A finger may keep it from setting out for a page that isn't there.
+  window.Call<Slot::kSwiperJumpToPage>(swiper.swiper(), 0);
+  changes.clear();
+  window.Call<Slot::kSwiperAnimateToPage>(swiper.swiper(), 9);
+  window.Point(ui::PointerPhase::kDown, 100, 50);
+  window.Point(ui::PointerPhase::kUp, 100, 50);
+  window.Settle();
+  EXPECT_EQ((Changes{{0, 2}}), changes);
 }
 
 TEST(SwiperTest, ScriptsMayAskForAnotherPageInTheLastMoment) {
@@ -313,7 +330,7 @@ TEST(SwiperTest, PagesTurnByThemselvesUnlessSomethingHoldsThem) {
 // like it.
 TEST(SwiperTest, AtRestItIsAsIfBuiltAnew) {
   std::mt19937 random(3);
-  for (int round = 0; round < 16; ++round) {
+  for (int round = 0; round < Rounds(16); ++round) {
     SwiperProps props{.circular = random() % 2 == 0, .snap_to_edge = random() % 2 == 0};
     std::vector<uint32_t> colors = Colors(4);
     std::optional<Fixture> fixture;
