@@ -129,6 +129,30 @@ TEST(Image, IsWholeOrNotThere) {
   }
 }
 
+// The mark at its end tells nothing that the picture doesn't.
+TEST(Image, IsWholeWithoutTheEndOfAJpeg) {
+  for (const char* name : {"plain.jpg", "turned.jpg", "inks.jpg"}) {
+    Bytes bytes = ReadFile(std::filesystem::path("tests/images/jpeg") / name);
+    const auto whole = DrawFrames(*Open(bytes));
+    bytes.resize(bytes.size() - 2);
+    const auto pictures = DrawFrames(*Open(bytes));
+    ASSERT_TRUE(pictures[0]) << name;
+    EXPECT_EQ(Difference(*pictures[0], *whole[0]), 0) << name;
+  }
+}
+
+// Programs that edit photos put notes of their own in front, in a segment of the same kind.
+TEST(Image, IsUprightBehindOtherNotes) {
+  Bytes bytes = ReadFile("tests/images/jpeg/turned.jpg");
+  const auto upright = DrawFrames(*Open(bytes));
+  constexpr std::array<uint8_t, 10> kNotes{0xff, 0xe1, 0, 8, 'n', 'o', 't', 'e', 's', 0};
+  bytes.insert(bytes.begin() + 2, kNotes.begin(), kNotes.end());
+  const auto pictures = DrawFrames(*Open(bytes));
+  ASSERT_TRUE(pictures[0]);
+  ASSERT_EQ(pictures[0]->width(), upright[0]->width());
+  EXPECT_EQ(Difference(*pictures[0], *upright[0]), 0);
+}
+
 TEST(Image, IsRefusedWhenHuge) {
   Bytes bytes = ReadFile("tests/images/gif/two_frames.gif");
   std::fill_n(&bytes[6], 4, 0xff);  // width and height
