@@ -60,12 +60,15 @@ void ComputeSizeAndPosition(const ImagePainterConfig& config, const Rect& source
   if (source.IsEmpty() || destination.IsEmpty() || config.window.window.expired()) return;
   const Size box{destination.Width(), destination.Height()};
   const Size tile = TileSize(config.size, {source.Width(), source.Height()}, box);
+  const Rect place = Rect::FromSize(destination.left + Offset(config.x, box.width - tile.width),
+                                    destination.top + Offset(config.y, box.height - tile.height),
+                                    tile.width, tile.height);
   const double ratio = config.window.data->metrics().device_pixel_ratio;
-  width = ToPixels(tile.width, ratio);
-  height = ToPixels(tile.height, ratio);
-  destination = Rect::FromSize(destination.left + Offset(config.x, box.width - tile.width),
-                               destination.top + Offset(config.y, box.height - tile.height),
-                               tile.width, tile.height);
+  // Lengths that are told hold to the last part of a pixel: many pictures have to fit a grid.
+  const bool is_fitted = std::holds_alternative<BoxFit>(config.size);
+  destination = is_fitted ? SharpPlace(place, destination, ratio) : place;
+  width = ToPixels(destination.Width(), ratio);
+  height = ToPixels(destination.Height(), ratio);
 }
 
 Placement PlaceLayer(const ImagePainterConfig& config, const Rect& tile, const Rect& box) {
@@ -97,6 +100,32 @@ Rect ComputeFit(BoxFit fit, Size image, const Rect& content_box) {
   const float dx = is_centered ? (box.width - size.width) / 2 : 0;
   const float dy = is_centered ? (box.height - size.height) / 2 : 0;
   return Rect::FromSize(content_box.left + dx, content_box.top + dy, size.width, size.height);
+}
+
+Rect EdgesOnPixels(const Rect& box, double device_pixel_ratio) {
+  const auto edge = [&](float place) {
+    return static_cast<float>(std::round(place * device_pixel_ratio) / device_pixel_ratio);
+  };
+  return {edge(box.left), edge(box.top), edge(box.right), edge(box.bottom)};
+}
+
+Rect SharpPlace(const Rect& place, const Rect& box, double device_pixel_ratio) {
+  struct Span {
+    float start, end;
+  };
+  const auto put = [&](Span picture, Span room) -> Span {
+    const double length = (picture.end - picture.start) * device_pixel_ratio;
+    const double free = (room.end - room.start) * device_pixel_ratio - length;
+    constexpr double kRounding = 0.01;
+    if (std::abs(free) < 1 - kRounding) return room;  // No line of the ground beside it.
+    const double first = std::round(picture.start * device_pixel_ratio);
+    const double last = first + std::max(std::round(length), 1.0);
+    return {static_cast<float>(first / device_pixel_ratio),
+            static_cast<float>(last / device_pixel_ratio)};
+  };
+  const Span across = put({place.left, place.right}, {box.left, box.right});
+  const Span down = put({place.top, place.bottom}, {box.top, box.bottom});
+  return {across.start, down.start, across.end, down.end};
 }
 
 }  // namespace tarnwell::paint

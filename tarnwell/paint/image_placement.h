@@ -4,7 +4,7 @@
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/paint/base_image_painter.h"
 
-// Where images lie in their boxes. Rectangles are in points.
+// Where images lie in their boxes. Rectangles are in points, and count from a whole pixel.
 namespace tarnwell::paint {
 
 // The pixels that a length takes, rounded up.
@@ -24,5 +24,12 @@ Placement PlaceLayer(const ImagePainterConfig& config, const engine::Rect& tile,
 
 // Of an image element.
 engine::Rect ComputeFit(BoxFit fit, Size image, const engine::Rect& content_box);
+
+// Each edge on the next pixel.
+engine::Rect EdgesOnPixels(const engine::Rect& box, double device_pixel_ratio);
+// Of a picture in this box: whole pixels long, and beginning with one. Between them it would be
+// stretched a little, and its edges and thin lines would be soft.
+engine::Rect SharpPlace(const engine::Rect& place, const engine::Rect& box,
+                        double device_pixel_ratio);
 
 }  // namespace tarnwell::paint

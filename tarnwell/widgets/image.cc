@@ -30,11 +30,7 @@ Image::Image(WidgetManager& chain, const ImageProps& props, const Reports& repor
 }
 
 Dart_Handle Image::Mount() {
-  // Scripts may have set it since the widget was made.
-  if (std::exchange(painter_.config.url, props.src) != props.src) {
-    is_reported_ = false;
-    last_natural_size_ = {};
-  }
+  if (TakeSrc()) is_reported_ = false;  // Scripts may have set it since the widget was made.
   return slots().Call<Slot::kMountImageRenderObject>(
       this, ImageHandlers{
                 .paint = [](Peer peer, Object canvas,
@@ -62,15 +58,18 @@ void Image::SetSrc() {
     painter_.config.url.clear();  // Another chance.
     painter_.OnConfigChanged();
   }
-  if (std::exchange(painter_.config.url, props.src) != props.src) {
-    is_shown_ = false;
-    last_natural_size_ = {};
-  }
+  if (TakeSrc()) is_shown_ = false;
   painter_.OnConfigChanged();
   fade_in_ = nullptr;
   opacity_ = 1;
   Report();
   IsMeasured() ? ApplyFit() : MarkNeedPaint();
+}
+
+bool Image::TakeSrc() {
+  if (std::exchange(painter_.config.url, props.src) == props.src) return false;
+  last_natural_size_ = {};
+  return true;
 }
 
 // Comes outside of the isolate.
@@ -150,28 +149,16 @@ engine::Rect Image::ContentBox(Size size) const {
   return {insets.left, insets.top, size.width - insets.right, size.height - insets.bottom};
 }
 
-// With room beside it the picture is whole pixels long, and begins with one: its edges and thin
-// lines would be soft otherwise.
-engine::Rect Image::PlaceIn(const engine::Rect& content) const {
-  engine::Rect place = paint::ComputeFit(props.fit, natural_size(), content);
-  if (props.fit != BoxFit::kAspectFit || place.IsEmpty()) return place;
-  const double ratio = surroundings().window.data->metrics().device_pixel_ratio;
-  const auto put = [&](float& start, float& end, float edge) {
-    if (start <= edge) return;
-    const double length = std::max(std::round((end - start) * ratio), 1.0);
-    const double first = std::round((start - edge) * ratio);
-    start = static_cast<float>(edge + first / ratio);
-    end = static_cast<float>(edge + (first + length) / ratio);
-  };
-  put(place.left, place.right, content.left);
-  put(place.top, place.bottom, content.top);
-  return place;
+void Image::OnLayout(Size size) {
+  AskForPixels(paint::ComputeFit(props.fit, natural_size(), ContentBox(size)));
 }
 
-void Image::OnLayout(Size size) { AskForPixels(PlaceIn(ContentBox(size))); }
+double Image::pixel_ratio() const {
+  return surroundings().window.data->metrics().device_pixel_ratio;
+}
 
 void Image::AskForPixels(const engine::Rect& place) {
-  const double ratio = surroundings().window.data->metrics().device_pixel_ratio;
+  const double ratio = pixel_ratio();
   painter_.AskForPixels(paint::ToPixels(place.Width(), ratio),
                         paint::ToPixels(place.Height(), ratio));
 }
@@ -222,9 +209,11 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
   const engine::Rect whole =
       engine::Rect::FromSize(static_cast<float>(box.left), static_cast<float>(box.top),
                              static_cast<float>(box.width), static_cast<float>(box.height));
-  const engine::Rect content =
-      ContentBox({whole.Width(), whole.Height()}).Shift({whole.left, whole.top});
-  const engine::Rect place = PlaceIn(content);
+  const double ratio = pixel_ratio();
+  const engine::Rect content = paint::EdgesOnPixels(
+      ContentBox({whole.Width(), whole.Height()}).Shift({whole.left, whole.top}), ratio);
+  const engine::Rect place =
+      paint::SharpPlace(paint::ComputeFit(props.fit, natural_size(), content), content, ratio);
   AskForPixels(place);
   const ImagePtr& image = painter_.image();
   if (!builder || !image || !image->IsValid()) return;

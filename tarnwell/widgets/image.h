@@ -56,18 +56,19 @@ class Image final : public Widget, public LayoutMeasurable {
  private:
   static Image& Of(Peer peer) { return *static_cast<Image*>(peer); }
 
+  bool TakeSrc();  // True: it is another one.
   void SetAttached(int change);
   void OnLayout(Size size);
   void OnPaint(Object canvas, const NativeRect& box);
   void OnPainterChanged();
   void Report();
-  engine::Rect PlaceIn(const engine::Rect& content) const;
   void AskForPixels(const engine::Rect& place);
   void StartFadingIn();
   void MarkNeedPaint() const;
 
   engine::Rect ContentBox(Size size) const;
   Size natural_size() const;
+  double pixel_ratio() const;
   bool IsMeasured() const;  // By its picture.
 
   const Reports reports_;
@@ -75,7 +76,7 @@ class Image final : public Widget, public LayoutMeasurable {
   std::unique_ptr<WidgetAnimation> fade_in_;
   float opacity_ = 1;
   int render_objects_ = 0;
-  Size last_natural_size_;  // Known on while the image has no place on the page.
+  Size last_natural_size_;  // Of the picture, which is let go while the image is moved.
   bool is_reported_ = false;
   bool is_shown_ = false;     // A picture of this source has been painted.
   int64_t texture_size_ = 0;  // As last told.
