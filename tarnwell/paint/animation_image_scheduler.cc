@@ -32,7 +32,6 @@ void AnimationImageScheduler::OnFrame() {
   const auto image = image_.lock();
   if (!image || is_waiting_ || HasEnded(*image)) return;
   is_waiting_ = true;
-  if (std::exchange(has_paused_, false)) due_ = TimePoint::Now();
   const TimeDelta delay = due_ + DurationOf(*image) - TimePoint::Now();
   ui_runner_->PostDelayedTask(
       [weak = weak_from_this(), round = round_] {
@@ -45,11 +44,14 @@ void AnimationImageScheduler::OnFrame() {
 void AnimationImageScheduler::Pause() {
   ++round_;
   is_waiting_ = false;
-  has_paused_ = true;
-  // Who shows it next sees all of its rounds. The next frame is the first one.
+}
+
+// After the last frame comes the first one.
+void AnimationImageScheduler::StartAgainIfEnded() {
   const auto image = image_.lock();
-  if (!image || frames_ < 2 || image->HasFailed() || !HasEnded(*image)) return;
+  if (!image || image->HasFailed() || !HasEnded(*image)) return;
   frames_ = 0;
+  is_waiting_ = true;
   LoadNextFrame();
 }
 

@@ -25,8 +25,10 @@ class AnimationImageScheduler : public std::enable_shared_from_this<AnimationIma
               std::function<void(uint32_t frames)> callback);
   // Is called with each paint.
   void OnFrame();
-  // Nobody shows it any more. The next paint goes on, or begins anew if it has ended.
+  // Nobody shows it any more. The next paint goes on.
   void Pause();
+  // Somebody else shows it, who sees all of its rounds if they were over.
+  void StartAgainIfEnded();
 
  private:
   bool HasEnded(const engine::TarnwellImage& image) const;
@@ -40,7 +42,6 @@ class AnimationImageScheduler : public std::enable_shared_from_this<AnimationIma
   uint32_t frames_ = 0;
   uint32_t round_ = 0;
   bool is_waiting_ = false;  // for the next frame
-  bool has_paused_ = false;
 };
 
 }  // namespace tarnwell

@@ -34,6 +34,7 @@ ImageSource::~ImageSource() {
 base::Subscription ImageSource::Show(const WindowRef& window, std::function<void()> changed) {
   const auto callback = std::make_shared<base::Subscription>(changed_.Add(std::move(changed)));
   const auto place = places_.insert(places_.end(), window);
+  if (scheduler_) scheduler_->StartAgainIfEnded();
   if (state_ == State::kFailed) drawing_.clear();  // a new place is a new chance
   if (!Find(0, 0)) {
     const bool is_being_drawn = bytes_ && state_ == State::kLoading;

@@ -194,6 +194,27 @@ test('a picture has the round corners of its box', async () => {
   eq([px(1, 1), px(11, 11)], [WHITE, RED]);
 });
 
+test('a fitted picture lies on whole pixels', async () => {
+  await fresh();
+  // An odd number of pixels beside it; a height that is none; a padding between pixels.
+  const boxes = [['width:100px;height:61.5px', 100], ['width:99px;height:60px', 99], ['width:106.5px;height:72.4px;padding:3.2px', 101]];
+  const elements = boxes.flatMap(([style, height]) => {
+    const row = el('view', 'flex-direction:row');
+    const image = el('image', style, row, { src: URL, mode: 'aspectFit' });
+    const background = el('view', style.replace(/padding.*/, 'border:3.2px solid #fff'), row);
+    background.updateStyle(`background:url(${URL}) 50%/contain no-repeat`);
+    return [[image, height], [background, height]];
+  });
+  await told(boxes.length);
+  await frame();
+  for (const [element, height] of elements) {
+    const { left, top, width, height: room } = await rect(element);
+    const column = Array.from({ length: 2 * room }, (_, i) => px(Math.round(left + width / 4), Math.round(top * 2) / 2 + i / 2));
+    eq(column.filter((colour) => ![RED, WHITE].some((pure) => String(pure) === String(colour))), []);
+    eq(column.filter(([, green]) => green === 0).length, height);
+  }
+});
+
 test('a side that follows the picture', async () => {
   await fresh();
   const wide = el('image', 'width:200px', undefined, { src: URL, mode: 'widthFix' });
@@ -205,6 +226,19 @@ test('a side that follows the picture', async () => {
   eq([px(39, 110), px(41, 110)], [BLUE, WHITE]);
   wide.setAttribute('src', '');
   eq(await h(wide), 0);
+});
+
+test('a side follows the picture on when the image, or its card, moves into a scroll view', async () => {
+  const { root } = await fresh();
+  const card = el('view');
+  const wide = el('image', 'width:200px', card, { src: URL, mode: 'widthFix' });
+  const high = el('image', 'height:40px', root, { src: URL, mode: 'heightFix' });
+  await told(2);
+  await frame();
+  const view = el('scrollview', 'height:300px;align-items:flex-start', root, { scrollY: true });
+  for (const moved of [card, high]) view.appendChild(moved);
+  await frame();
+  eq([await h(wide), (await rect(high)).width], [100, 80]);
 });
 
 test('stylesheets free the side that follows the picture; a menu asks where it is', async () => {
@@ -231,8 +265,8 @@ test('stylesheets free the side that follows the picture; a menu asks where it i
   eq((await rect(high)).width, 200);
 });
 
-// Four colours, each for 100 ms. 0 more rounds: it never ends. By a URL of its own, for the rounds that were
-// played elsewhere count.
+// Four colours, each for 100 ms. 0 more rounds: it never ends. By a URL of its own, for all places that show one
+// play it together.
 let animations = 0;
 function animation(more_rounds) {
   const bytes = fs.readFileSync(path.join(__dirname, 'colours.gif'));
@@ -271,6 +305,25 @@ test('an animation that was taken out and put back goes on', async () => {
   for (const element of both) root.appendChild(element);
   for (const colour of ['0,0,255', '255,0,0']) await shows(colour);
 });
+
+test('an animation that has ended plays again on each page', () => sooner_or_later(async () => {
+  const gif = animation(1);
+  const green = '0,255,0';
+  const id = 1000 + animations;
+  const navigate = () => {
+    shell.notifyNavigateTo(1, id, id, { backgroundColorContent: '#fff' });
+    return id;
+  };
+  for (const open of [[], [], [id, navigate]]) {
+    await page(...open);
+    el('image', 'width:20px;height:20px', undefined, { src: gif });
+    await until(() => String(px(10, 10)) === green, () => `page ${open[0]} still shows ${px(10, 10)}`, 5e3);
+    // Its frames take less.
+    for (let last, changed = Date.now(); Date.now() - changed < 500; await sleep(5)) {
+      if (last !== (last = String(px(10, 10)))) changed = Date.now();
+    }
+  }
+}));
 
 test('an animation that nobody sees waits', () => sooner_or_later(async () => {
   await fresh();
