@@ -226,29 +226,19 @@ class ShaderSource {
     return source;
   }
 
-  // Whether tiles far from the first one leave their places in the region by what is rounded off.
-  bool Drifts(const PlaneMatrix& to_picture) const {
-    const auto inverse = to_picture.Inverse();
-    const auto is_far_off = [](double value, double first, int start, int end) {
-      constexpr double kGrid = 1 << 15, kMost = 0.1;  // pixels
-      const double way = std::max(std::abs(start - first), std::abs(end - first));
-      return std::abs(std::round(value * kGrid) / kGrid - value) * way > kMost * std::abs(value);
-    };
-    return inverse && (is_far_off(inverse->a, to_picture.e, region_.left, region_.right) ||
-                       is_far_off(inverse->d, to_picture.f, region_.top, region_.bottom));
-  }
-
-  // Cairo gives up on patterns that begin far away, and moving one by whole tiles changes nothing.
-  // Mirrored ones need an even number.
-  void StartNearby(cairo_pattern_t& pattern, const IRect& tile) const {
-    cairo_matrix_t matrix;
-    cairo_pattern_get_matrix(&pattern, &matrix);
-    double x = region_.left, y = region_.top;
-    cairo_matrix_transform_point(&matrix, &x, &y);
+  // Any tile of a pattern that repeats itself may be its first: here one near the region. Rounding
+  // would move tiles that lie far from the first one, and cairo gives up on patterns that begin far
+  // away. Parts of a picture side by side share it, or their edges wouldn't match. Mirrored tiles
+  // come in pairs.
+  PlaneMatrix FromNearbyTile(const PlaneMatrix& to_picture, const IRect& tile) const {
+    const auto to_image = to_picture.Inverse();
+    if (!to_image) return to_picture;
+    constexpr float kShared = 4096;  // pixels
+    const auto start = [](int edge) { return std::floor(edge / kShared) * kShared; };
+    const Point place = to_image->Map({start(region_.left), start(region_.top)});
     const double width = 2.0 * tile.Width(), height = 2.0 * tile.Height();
-    matrix.x0 -= std::floor(x / width) * width;
-    matrix.y0 -= std::floor(y / height) * height;
-    cairo_pattern_set_matrix(&pattern, &matrix);
+    return to_picture * PlaneMatrix::Translate(std::floor(place.x / width) * width,
+                                               std::floor(place.y / height) * height);
   }
 
   const double opacity_;
@@ -296,7 +286,7 @@ Source ShaderSource::Image(std::shared_ptr<const Bitmap> bitmap, DlTileMode hori
 
   // Only read from here on.
   const PixelView pixels = PixelView::Of(const_cast<Bitmap&>(*bitmap)).Part(shown);
-  if (horizontal != vertical || !to_picture.IsAffine() || (repeats && Drifts(to_picture))) {
+  if (horizontal != vertical || !to_picture.IsAffine()) {
     const auto result = Bitmap::Allocate(region_.Width(), region_.Height());
     const auto to_source = to_picture.Inverse();
     if (!result || !to_source) return {};
@@ -313,9 +303,7 @@ Source ShaderSource::Image(std::shared_ptr<const Bitmap> bitmap, DlTileMode hori
                            quality == ImageQuality::kNearest             ? CAIRO_FILTER_NEAREST
                            : quality == ImageQuality::kCubic && enlarges ? CAIRO_FILTER_BEST
                                                                          : CAIRO_FILTER_BILINEAR);
-  source = Placed(std::move(source), to_picture);
-  if (repeats && source.pattern) StartNearby(*source.pattern, shown);
-  return source;
+  return Placed(std::move(source), repeats ? FromNearbyTile(to_picture, shown) : to_picture);
 }
 
 // Tries the source out on one pixel. There are patterns so far off that cairo gives up on them, and

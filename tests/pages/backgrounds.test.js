@@ -51,6 +51,20 @@ test('tiles reach to the end of the longest list', async () => {
   }
 });
 
+test('an enlarged picture keeps to its rows down to the end of the longest list', async () => {
+  await page();
+  const view = el('scrollview', 'width:30px;height:100px', undefined, { scrollY: true });
+  // A red pixel above a blue one.
+  const picture = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAACCAIAAAAW4yFwAAAADUlEQVR42mP4zwAC/wEIAAH/Bs6pJQAAAABJRU5ErkJggg==';
+  el('view', `height:100000px;background:url(data:image/png;base64,${picture}) 0 0/10px 10px`, view);
+  await until(() => px(5, 5)[1] === 0, () => `still ${px(5, 5)}`);
+  const rows = () => Array.from({ length: 20 }, (_, i) => px(5, i / 2));
+  const first = rows();
+  view.scrollTo({ offset: 99900 });
+  await frame();
+  rows().forEach((colour, i) => colour.forEach((value, n) => ok(Math.abs(value - first[i][n]) < 30, `${rows().join(' ')}, not ${first.join(' ')}`)));
+});
+
 test('a background may begin before its box', async () => {
   await page();
   el('view', `width:30px;height:10px;background:url(${URL}) no-repeat;background-size:20px 10px;` +
