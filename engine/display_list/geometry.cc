@@ -35,12 +35,11 @@ PlaneMatrix PlaneMatrix::Of(const Matrix& matrix) {
   const auto& m = matrix.m;
   PlaneMatrix plane{m[0][0], m[0][1], m[1][0], m[1][1], m[3][0],
                     m[3][1], m[0][3], m[1][3], m[3][3]};
-  return plane.g == 0 && plane.h == 0 && plane.i != 0 && plane.i != 1 ? plane.WithoutDistance()
-                                                                      : plane;
+  return plane.g == 0 && plane.h == 0 && plane.i != 1 ? plane.WithoutPerspective() : plane;
 }
 
-PlaneMatrix PlaneMatrix::WithoutDistance() const {
-  if (i < 0) return Scale(0, 0);
+PlaneMatrix PlaneMatrix::WithoutPerspective() const {
+  if (!(i > 0)) return Scale(0, 0);
   return {a / i, b / i, c / i, d / i, e / i, f / i};
 }
 

@@ -104,8 +104,9 @@ struct PlaneMatrix {
   PlaneMatrix operator*(const PlaneMatrix& first) const;
   // Nothing for a matrix that flattens the plane or has a number that isn't finite.
   std::optional<PlaneMatrix> Inverse() const;
-  // Where all lies equally far from the eye: as large as it is seen from there. Behind it, nothing.
-  PlaneMatrix WithoutDistance() const;
+  // Of a plane whose points are all equally far from the viewer: the same picture without
+  // perspective. What lies behind him isn't seen.
+  PlaneMatrix WithoutPerspective() const;
   bool IsAffine() const { return g == 0 && h == 0 && i == 1; }
 
   Point Map(Point point) const;

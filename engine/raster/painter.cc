@@ -25,7 +25,7 @@ PlaneMatrix WithoutNoise(PlaneMatrix plane) {
       !(std::abs(plane.h) < kNoise * std::abs(plane.i))) {
     return plane;
   }
-  return plane.WithoutDistance();
+  return plane.WithoutPerspective();
 }
 
 IRect ClipBounds(cairo_t* cairo) {

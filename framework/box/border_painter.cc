@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
+#include <vector>
 
 #include "tarnwell/common/line_width.h"
 
@@ -19,6 +21,12 @@ struct Side {
   ui::Point outer_start, outer_end, inner_end, inner_start;
 
   bool IsSeen() const { return width > 0 && line.color.alpha() > 0; }
+  bool HidesWhatIsUnderIt() const {
+    return width > 0 && line.style == kSolid && line.color.alpha() == 255;
+  }
+  bool LooksLike(const Side& other) const {
+    return line.style == other.line.style && line.color == other.line.color;
+  }
 };
 
 // Between two corners, as many marks as fit best, the first and the last one at the ends.
@@ -30,7 +38,7 @@ double Step(double length, double mark, double gap, bool is_closed) {
 
 // Dashes or dots along a path.
 void PaintMarks(ui::Ref<ui::Canvas> canvas, ui::Ref<ui::Path> path, const Side& side,
-                bool is_closed) {
+                uint32_t color, bool is_closed) {
   const auto measure = ui::Make<ui::PathMeasure>();
   ui::PathMeasure_Create(measure);
   ui::PathMeasure_setPath(measure, path, false);
@@ -39,7 +47,7 @@ void PaintMarks(ui::Ref<ui::Canvas> canvas, ui::Ref<ui::Path> path, const Side& 
   const double mark = is_dotted ? side.width : side.width * 2;
   const double step = Step(length, mark, side.width, is_closed);
   if (!(step > 0) || length / step > 20'000) return;
-  const ui::Paint fill{.color = side.line.color.argb()};
+  const ui::Paint fill{.color = color};
   ui::Paint stroke = fill;
   stroke.style = engine::DlDrawStyle::kStroke;
   stroke.stroke_width = side.width;
@@ -80,6 +88,23 @@ ui::Ref<ui::Path> MiddleOf(const Side& side) {
                   {side.outer_end.x + right, side.outer_end.y + down}});
 }
 
+// A little way along a line; nowhere on one that is too short for it.
+ui::Point Along(ui::Point from, ui::Point to) {
+  constexpr double kWay = 1;
+  const double x = to.x - from.x, y = to.y - from.y, length = std::hypot(x, y);
+  if (length < 2 * kWay) return from;
+  return {from.x + x / length * kWay, from.y + y / length * kWay};
+}
+
+ui::Ref<ui::Path> StartOf(const Side& side) {
+  return Polygon({side.outer_start, Along(side.outer_start, side.outer_end),
+                  Along(side.inner_start, side.inner_end), side.inner_start});
+}
+ui::Ref<ui::Path> EndOf(const Side& side) {
+  return Polygon({side.inner_end, Along(side.inner_end, side.inner_start),
+                  Along(side.outer_end, side.outer_start), side.outer_end});
+}
+
 // Two sides part on the line through their corners, which goes on to where a round inner edge ends,
 // but not past the box.
 ui::Point EndOfParting(ui::Point outer, ui::Point inner, engine::Point radius,
@@ -90,6 +115,22 @@ ui::Point EndOfParting(ui::Point outer, ui::Point inner, engine::Point radius,
       std::min({1 / (std::abs(x) / radius.x + std::abs(y) / radius.y),
                 (box.right - box.left) / std::abs(x), (box.bottom - box.top) / std::abs(y)});
   return {inner.x + x * way, inner.y + y * way};
+}
+
+// Clockwise from the top.
+std::array<Side, 4> SidesOf(const Border& border, const ui::RRect& box, const ui::RRect& inner,
+                            const EdgeInsets& widths) {
+  const ui::Rect out = RectOf(box), in = RectOf(inner);
+  const ui::Point out_tl{out.left, out.top}, out_tr{out.right, out.top},
+      out_br{out.right, out.bottom}, out_bl{out.left, out.bottom};
+  const ui::Point in_tl = EndOfParting(out_tl, {in.left, in.top}, inner.radii[0], in),
+                  in_tr = EndOfParting(out_tr, {in.right, in.top}, inner.radii[1], in),
+                  in_br = EndOfParting(out_br, {in.right, in.bottom}, inner.radii[2], in),
+                  in_bl = EndOfParting(out_bl, {in.left, in.bottom}, inner.radii[3], in);
+  return {{{border.top, widths.top, out_tl, out_tr, in_tr, in_tl},
+           {border.right, widths.right, out_tr, out_br, in_br, in_tr},
+           {border.bottom, widths.bottom, out_br, out_bl, in_bl, in_br},
+           {border.left, widths.left, out_bl, out_tl, in_tl, in_bl}}};
 }
 
 }  // namespace
@@ -116,92 +157,73 @@ bool HidesEdge(const Border& border, const ui::RRect& box) {
 void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,
                  const EdgeInsets& widths) {
   const ui::RRect inner = Inset(box, widths);
-  const ui::Rect out = RectOf(box), in = RectOf(inner);
-  const ui::Point out_tl{out.left, out.top}, out_tr{out.right, out.top},
-      out_br{out.right, out.bottom}, out_bl{out.left, out.bottom};
-  const ui::Point in_tl = EndOfParting(out_tl, {in.left, in.top}, inner.radii[0], in),
-                  in_tr = EndOfParting(out_tr, {in.right, in.top}, inner.radii[1], in),
-                  in_br = EndOfParting(out_br, {in.right, in.bottom}, inner.radii[2], in),
-                  in_bl = EndOfParting(out_bl, {in.left, in.bottom}, inner.radii[3], in);
-  const Side sides[] = {{border.top, widths.top, out_tl, out_tr, in_tr, in_tl},
-                        {border.right, widths.right, out_tr, out_br, in_br, in_tr},
-                        {border.bottom, widths.bottom, out_br, out_bl, in_bl, in_br},
-                        {border.left, widths.left, out_bl, out_tl, in_tl, in_bl}};
+  const std::array<Side, 4> sides = SidesOf(border, box, inner, widths);
   const bool is_round = HasRadii(box);
   const Side* const first = std::ranges::find_if(sides, &Side::IsSeen);
-  if (first == std::end(sides)) return;
-  const bool has_one_look = std::ranges::all_of(sides, [&](const Side& side) {
-    return side.width == 0 ||
-           (side.line.style == first->line.style && side.line.color == first->line.color);
-  });
+  if (first == sides.end()) return;
+  const bool has_one_look = std::ranges::all_of(
+      sides, [&](const Side& side) { return side.width == 0 || side.LooksLike(*first); });
   if (has_one_look && first->line.style == kSolid) {
     return ui::Canvas_drawPath(canvas, Between(box, inner), {.color = first->line.color.argb()});
   }
   // The middle of the line all around, for marks that follow round corners.
   const EdgeInsets half{widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2};
-
   const bool is_uniform = has_one_look && std::ranges::all_of(sides, [&](const Side& side) {
                             return side.width == first->width;
                           });
-  if (is_uniform && is_round) return PaintMarks(canvas, Outline(Inset(box, half)), *first, true);
+  if (is_uniform && is_round) {
+    return PaintMarks(canvas, Outline(Inset(box, half)), *first, first->line.color.argb(), true);
+  }
 
-  // Under a neighbour that is painted later and hides it a side goes on a little: where both have
-  // soft edges, what lies behind the box would shine through.
-  const auto shape_of = [&](const Side& side) {
-    return std::ranges::find_if(sides, [&](const Side& other) {
-      return &other == &side || (other.IsSeen() && side.line.style == kSolid &&
-                                 other.line.style == kSolid && other.line.color == side.line.color);
-    });
+  // Sides of one look are one shape, or a seam would show where two of them meet. Only marks that
+  // follow a round corner, each at its own width, have to end there.
+  const auto are_one_shape = [&](const Side& a, const Side& b) {
+    return &a == &b || (a.LooksLike(b) && (a.line.style == kSolid || !is_round));
   };
-  const auto outline = [&](const Side& side) {
-    constexpr ui::Point kAlong[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
-    const size_t index = &side - sides, next = (index + 1) % 4, previous = (index + 3) % 4;
-    const auto under = [&](size_t neighbour, double way) -> ui::Point {
-      const Side& other = sides[neighbour];
-      const bool is_hidden = side.line.style == kSolid && other.width > 0 &&
-                             other.line.style == kSolid && other.line.color.alpha() == 255 &&
-                             shape_of(other) > shape_of(side);
-      return is_hidden ? ui::Point{kAlong[neighbour].x * way, kAlong[neighbour].y * way}
-                       : ui::Point{};
-    };
-    const ui::Point after = under(next, 1), before = under(previous, -1);
-    const auto moved = [](ui::Point point, ui::Point by, double part = 1) {
-      return ui::Point{point.x + by.x * part, point.y + by.y * part};
-    };
-    // Where all sides meet in one point there is nothing to hide it.
-    const double inside = in.right - in.left > 2 && in.bottom - in.top > 2 ? 1 : 0;
-    return Polygon({side.outer_start, side.outer_end, moved(side.outer_end, after),
-                    moved(side.inner_end, after, inside), side.inner_end, side.inner_start,
-                    moved(side.inner_start, before, inside), moved(side.outer_start, before)});
+  // Sides that hide what is under them come last, for others go on a little under them.
+  std::array<const Side*, 4> order{&sides[0], &sides[1], &sides[2], &sides[3]};
+  std::ranges::stable_partition(order, std::not_fn(&Side::HidesWhatIsUnderIt));
+  const auto turn_of = [&](const Side& side) {
+    return std::ranges::find_if(
+        order, [&](const Side* other) { return other->IsSeen() && are_one_shape(*other, side); });
   };
-
-  for (const Side& side : sides) {
-    const bool is_solid = side.line.style == kSolid;
-    // Solid sides of one colour are one shape, or a seam would show where two of them meet.
-    const auto belongs_to_shape = [&](const Side& other) {
-      return other.IsSeen() && (&other == &side || (is_solid && other.line.style == kSolid &&
-                                                    other.line.color == side.line.color));
-    };
-    if (std::ranges::find_if(sides, belongs_to_shape) != &side) continue;
+  for (auto turn = order.begin(); turn != order.end(); ++turn) {
+    std::vector<const Side*> parts;
     const auto shape = ui::Make<ui::Path>();
     ui::Path_Create(shape);
-    for (const Side& part : sides) {
-      if (!belongs_to_shape(part)) continue;
-      ui::Path_addPath(shape, outline(part), {0, 0});
+    const auto add = [&](ui::Ref<ui::Path> part) { ui::Path_addPath(shape, part, {0, 0}); };
+    const auto is_covered_by = [&](const Side& neighbour) {
+      return neighbour.HidesWhatIsUnderIt() && turn_of(neighbour) > turn;
+    };
+    for (size_t i = 0; i < sides.size(); ++i) {
+      const Side &part = sides[i], &previous = sides[(i + 3) % 4], &next = sides[(i + 1) % 4];
+      if (!part.IsSeen() || turn_of(part) != turn) continue;
+      parts.push_back(&part);
+      add(Polygon({part.outer_start, part.outer_end, part.inner_end, part.inner_start}));
+      // Where both have soft edges, what lies behind the box would shine through between them.
+      if (is_covered_by(previous)) add(EndOf(previous));
+      if (is_covered_by(next)) add(StartOf(next));
     }
-    if (is_solid && !is_round) {
-      ui::Canvas_drawPath(canvas, shape, {.color = side.line.color.argb()});
+    if (parts.empty()) continue;
+
+    const BorderLine& line = parts.front()->line;
+    const uint32_t color = line.color.argb();
+    if (line.style == kSolid && !is_round) {
+      ui::Canvas_drawPath(canvas, shape, {.color = color});
       continue;
     }
     ui::Canvas_save(canvas);
-    // Marks of two sides lie on each other in the corners, which shows if one can see through them.
-    if (!is_uniform || side.line.color.alpha() < 255) ui::Canvas_clipPath(canvas, shape, true);
-    if (is_solid) {
-      ui::Canvas_drawPath(canvas, Between(box, inner), {.color = side.line.color.argb()});
-    } else if (is_round) {
-      PaintMarks(canvas, Outline(Inset(box, half)), side, true);
+    ui::Canvas_clipPath(canvas, shape, true);
+    if (line.style == kSolid) {
+      ui::Canvas_drawPath(canvas, Between(box, inner), {.color = color});
     } else {
-      PaintMarks(canvas, MiddleOf(side), side, false);
+      // Marks of two sides lie on each other in the corners. One sees through both as through one.
+      ui::Canvas_saveLayer(canvas, RectOf(box), {.color = color & 0xff000000});
+      for (const Side* part : parts) {
+        PaintMarks(canvas, is_round ? Outline(Inset(box, half)) : MiddleOf(*part), *part,
+                   color | 0xff000000, is_round);
+      }
+      ui::Canvas_restore(canvas);
     }
     ui::Canvas_restore(canvas);
   }

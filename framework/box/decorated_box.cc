@@ -185,39 +185,22 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
   const ui::RRect clip = ClipOfImages(box, widths, pixel_ratio);
   const ui::RRect shape_of_color = ShapeOfColor(box, border, widths);
   const ui::RRect hole = HoleOfShadows(box, border, color_, shape_of_color, pixel_ratio);
-  const bool is_round = HasRadii(box);
 
   for (const BoxShadow* shadow : shadows_) {
     if (!shadow->is_inset) PaintOutside(canvas, *shadow, box, hole);
   }
-  // Each with a soft edge of its own, the colour would show around the images that cover it.
-  const bool is_one_shape =
-      is_round && color_.alpha() && (gradient_ || may_have_image_) && box.rect == padding_box.rect;
-  const ui::RRect clip_of_images = is_one_shape ? ui::RRect{clip.rect, {}} : clip;
-  if (is_one_shape) {
+  const int grounds = (color_.alpha() > 0) + (gradient_ != nullptr) + may_have_image_;
+  if (HasRadii(box) && grounds > 1 && box.rect == padding_box.rect) {
+    // Each with a soft edge of its own, the lower one would show around the one that covers it.
     ui::Canvas_save(canvas);
     ui::Canvas_clipPath(canvas, Outline(box), true);
     ui::Canvas_saveLayer(canvas, RectOf(box), {});
-  }
-  if (color_.alpha()) {
-    const ui::Paint fill{.color = color_.argb()};
-    if (is_round && !is_one_shape) {
-      ui::Canvas_drawRRect(canvas, shape_of_color, fill);
-    } else {
-      ui::Canvas_drawRect(canvas, RectOf(shape_of_color), fill);
-    }
-  }
-  if (top_layer_ != TopLayer::kImage) PaintImage(canvas, padding_box, clip_of_images);
-  if (gradient_) {
-    ui::Canvas_save(canvas);
-    if (is_round && !is_one_shape) ui::Canvas_clipPath(canvas, Outline(clip), true);
-    gradient_->Paint(canvas, RectOf(padding_box));
-    ui::Canvas_restore(canvas);
-  }
-  if (top_layer_ == TopLayer::kImage) PaintImage(canvas, padding_box, clip_of_images);
-  if (is_one_shape) {
+    const ui::RRect uncut{box.rect, {}};
+    PaintGround(canvas, uncut, uncut, uncut);
     ui::Canvas_restore(canvas);
     ui::Canvas_restore(canvas);
+  } else {
+    PaintGround(canvas, shape_of_color, padding_box, clip);
   }
   // Through the border one would see where they go on under it.
   const ui::RRect& clip_of_shadows = HidesEdge(border, box) ? clip : padding_box;
@@ -225,6 +208,27 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
     if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box, clip_of_shadows);
   }
   PaintBorder(canvas, border, box, widths);
+}
+
+// Colour, images and gradient, whose order the style tells.
+void RenderDecoratedBox::PaintGround(ui::Ref<ui::Canvas> canvas, const ui::RRect& shape_of_color,
+                                     const ui::RRect& padding_box, const ui::RRect& clip) const {
+  if (color_.alpha()) {
+    const ui::Paint fill{.color = color_.argb()};
+    if (HasRadii(shape_of_color)) {
+      ui::Canvas_drawRRect(canvas, shape_of_color, fill);
+    } else {
+      ui::Canvas_drawRect(canvas, RectOf(shape_of_color), fill);
+    }
+  }
+  if (top_layer_ != TopLayer::kImage) PaintImage(canvas, padding_box, clip);
+  if (gradient_) {
+    ui::Canvas_save(canvas);
+    if (HasRadii(clip)) ui::Canvas_clipPath(canvas, Outline(clip), true);
+    gradient_->Paint(canvas, RectOf(padding_box));
+    ui::Canvas_restore(canvas);
+  }
+  if (top_layer_ == TopLayer::kImage) PaintImage(canvas, padding_box, clip);
 }
 
 void RenderDecoratedBox::PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box,

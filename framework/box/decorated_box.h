@@ -61,6 +61,8 @@ class RenderDecoratedBox final : public RenderObject {
 
   bool DrawsNothing() const;
   void PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) const;
+  void PaintGround(ui::Ref<ui::Canvas> canvas, const ui::RRect& shape_of_color,
+                   const ui::RRect& padding_box, const ui::RRect& clip) const;
   void PaintImage(ui::Ref<ui::Canvas> canvas, const ui::RRect& padding_box,
                   const ui::RRect& clip) const;
 

@@ -103,6 +103,34 @@ const LOOKS = [
     pixels: [[110 - 24, 100, RED], [110 + 24, 100, RED], [110 - 27, 100, WHITE], [110 + 27, 100, WHITE]],
   },
   {
+    what: 'a box that has flown past the eye is not seen',
+    style: 'background-color:#f00;transform:perspective(200px) translateZ(210px)',
+    pixels: [[120, 120, WHITE], [5, 5, WHITE]],
+  },
+  {
+    what: 'frosted glass is frosted up to the edge of the window',
+    around: 'position:absolute;width:240px;height:240px;background:linear-gradient(90deg,#f00 50%,#fff 50%) 0 0/8px 8px',
+    style: 'left:0;top:0;width:240px;backdrop-filter:blur(20px)',
+    rows: [{ y: 0, never: ([, green]) => green < 100 || green > 155 }, { y: 100, never: ([, green]) => green < 100 || green > 155 }],
+  },
+  {
+    what: 'the colour of a round box shows nowhere around its image',
+    style: 'background-color:#f00;background-image:linear-gradient(#00f,#00f);border-radius:100px',
+    rows: [25, 45, 70].map((y) => ({ y, never: ([red, green]) => red > green + 8 })),
+  },
+  {
+    what: 'dashes that one can see through are as dark in the corners as elsewhere',
+    style: 'border:20px dashed rgba(0,0,0,0.5)',
+    pixels: [[22, 22], [30, 30], [210, 30], [210, 210]].map((at) => [...at, [127, 127, 127]]),
+    rows: [22, 30, 38].map((y) => ({ y, never: ([red]) => red < 120 })),
+  },
+  {
+    what: 'what lies behind a border shines through nowhere between its colours',
+    around: 'position:absolute;width:240px;height:240px;background-color:#0f0',
+    style: 'border:20px solid #00f;border-color:#00f #f00 #000 #f0f',
+    rows: [25, 30, 35, 205, 210, 215].map((y) => ({ y, never: ([, green]) => green > 8 && green < 250 })),
+  },
+  {
     what: 'tiles of a gradient lie side by side',
     style: 'background-image:linear-gradient(90deg,#f00 50%,#00f 50%);background-size:10px 10px',
     pixels: [[22, 22, RED], [24.5, 22, RED], [25, 22, BLUE], [29.5, 22, BLUE], [30, 22, RED], [212, 215, RED], [219, 215, BLUE]],
@@ -143,6 +171,20 @@ test('what is turned in space looks the same whichever part of it is drawn', asy
       await frame();
     }
     ok(part.every((value, i) => Math.abs(value - buffer[8 + i]) < 20), `${change}`);
+  }
+});
+
+test('slanting stripes have even edges', async () => {
+  await page();
+  for (const size of [20, 40, 16.5]) {
+    el('view', `width:240px;height:40px;background:linear-gradient(45deg,#f00 25%,#00f 25%,#00f 50%,#f00 50%,#f00 75%,#00f 75%) 0 0/${size}px ${size}px`);
+  }
+  await frame();
+  for (const top of [0, 40, 80]) {
+    // Each row is the one above, moved by a pixel.
+    for (let y = top + 1; y < top + 16; y += 0.5) {
+      for (let x = 1; x < 16; x += 0.5) eq([x, y, px(x, y)], [x, y, px(x - 0.5, y - 0.5)]);
+    }
   }
 });
 
