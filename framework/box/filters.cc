@@ -156,6 +156,7 @@ class RenderBackdropFilter final : public RenderObject {
   }
 
   bool KeepsLayer() const override { return true; }
+  bool ShowsGround() const override { return true; }
   void AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen) override {
     if (IsVisible()) AddFilter(scene);
     RenderObject::AddLayers(scene, seen);

@@ -1,6 +1,7 @@
 #include "framework/render/layout_node.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -10,6 +11,7 @@
 #include "framework/render/mapping.h"
 #include "framework/render/painter.h"
 #include "framework/render/rects.h"
+#include "framework/render/walk.h"
 #include "framework/scroll/scroll_view.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
@@ -208,11 +210,58 @@ TransformationMatrix RenderLayoutNode::MatrixAroundOrigin() const {
   return result;
 }
 
+// At rest it lies on whole pixels, and all in it is sharp. On its way that would be a row of little
+// jumps, so there its content is put together on whole pixels and then moved on by the rest.
 int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
-  const TransformationMatrix matrix = OnPixels(MatrixAroundOrigin(), window().pixel_ratio());
-  if (matrix.IsIdentity()) return 0;
-  ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
-  return 1;
+  TransformationMatrix matrix = MatrixAroundOrigin();
+  const Point rest = PutOnPixels(matrix, window().pixel_ratio());
+  int pushed = 0;
+  if (!matrix.IsIdentity()) {
+    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
+    ++pushed;
+  }
+  constexpr double kNoise = 1e-3;
+  if (std::max(std::abs(rest.x), std::abs(rest.y)) > kNoise && CanGlide()) {
+    TransformationMatrix move;
+    move.Translate3d(rest.x, rest.y, 0);
+    const auto filter = ui::Make<ui::ImageFilter>();
+    ui::ImageFilter_Create(filter);
+    ui::ImageFilter_initMatrix(filter, move, engine::ImageQuality::kLinear);
+    ui::SceneBuilder_pushImageFilter(scene, ui::Make<ui::EngineLayer>(), filter, {0, 0});
+    ++pushed;
+  }
+  return pushed;
+}
+
+// Two that move side by side keep to whole pixels: with a soft edge of each, the ground would shine
+// through where they touch.
+bool RenderLayoutNode::CanGlide() const {
+  if (!movement_ || !movement_->glides) return false;
+  for (const RenderObject* other = parent()->first_child(); other; other = other->next_sibling()) {
+    if (other == this || other->role_ != LayoutRole::kNode) continue;
+    const auto& movement = static_cast<const RenderLayoutNode*>(other)->movement_;
+    if (movement && movement->glides) return false;
+  }
+  for (const RenderObject* inner = this; inner; inner = NextBelow(*this, inner)) {
+    if (inner->ShowsGround()) return false;
+  }
+  return true;
+}
+
+// The second change in a short time is a movement.
+void RenderLayoutNode::TransformChanged() {
+  constexpr TimeDelta kPause = std::chrono::milliseconds(100);
+  if (!movement_) movement_ = std::make_unique<Movement>();
+  movement_->glides = movement_->ends.IsSet();
+  movement_->ends.Set(*this, kPause);
+  MarkLayerChanged();
+}
+
+bool RenderLayoutNode::Animate(TimePoint) {
+  if (movement_ && movement_->ends.Rings() && std::exchange(movement_->glides, false)) {
+    MarkLayerChanged();
+  }
+  return false;
 }
 
 void RenderLayoutNode::ToParent(TransformationMatrix& matrix) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "framework/render/alarm.h"
 #include "framework/render/intersections.h"
 #include "framework/render/render_object.h"
 
@@ -69,13 +70,14 @@ class RenderLayoutNode : public RenderObject {
 
   bool IsGone() const override { return is_gone_; }
   void Attached() override;
+  bool Animate(TimePoint now) override;
   bool KeepsLayer() const override { return will_change_ || matrix_; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
   void ToParent(TransformationMatrix& matrix) const override;
   bool HitTest(HitPath& path, Point point) const override;
 
   void SetMatrix(const double* matrix);
-  void TransformChanged() { MarkLayerChanged(); }
+  void TransformChanged();
   void SetOrigin(TransformOrigin origin);
   void SetPointerEvents(PointerEvents mode) { pointer_events_ = mode; }
   void SetListenerOption(bool option);
@@ -98,6 +100,7 @@ class RenderLayoutNode : public RenderObject {
   void ReadWhetherItTakesPlace();
   bool Covers(Point point) const;
   TransformationMatrix MatrixAroundOrigin() const;
+  bool CanGlide() const;
   Point PlaceInParent() const;
 
   const Peer peer_;
@@ -111,7 +114,12 @@ class RenderLayoutNode : public RenderObject {
   const bool is_part_;
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
-  tarnwell::EdgeInsets insets_;  // that the content has been laid out with
+  struct Movement {
+    Alarm ends;  // unless the matrix changes once more
+    bool glides = false;
+  };
+  std::unique_ptr<Movement> movement_;  // null until the matrix changes
+  tarnwell::EdgeInsets insets_;         // that the content has been laid out with
   // Kept, for lists ask until they hear that the element has gone.
   bool stands_apart_ = false, is_hidden_ = false;
   bool was_read_ = false;

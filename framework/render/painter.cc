@@ -36,15 +36,16 @@ bool IsLarge(const RenderObject& object) {
 
 }  // namespace
 
-TransformationMatrix OnPixels(TransformationMatrix matrix, double ratio) {
+Point PutOnPixels(TransformationMatrix& matrix, double ratio) {
   double& x = matrix.m[3][0];
   double& y = matrix.m[3][1];
   TransformationMatrix move;
   move.Translate3d(x, y, matrix.m[3][2]);
-  if (matrix != move) return matrix;
+  if (matrix != move) return {0, 0};
+  const Point before{x, y};
   x = WholePixels(x * ratio) / ratio;
   y = WholePixels(y * ratio) / ratio;
-  return matrix;
+  return {before.x - x, before.y - y};
 }
 
 void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidden) {
@@ -94,19 +95,7 @@ void Painter::Paint(RenderObject& child, Point place) {
   const Window::Deeper deeper(child.window());
   if (!deeper || !Sees(child.Reach().Shift(ToFloats(place)))) return;
   const Point origin{origin_.x + place.x, origin_.y + place.y};
-  if (child.KeepsLayer()) {
-    // Its edges lie on the pixels on which they would lie without a layer.
-    const double ratio = child.window().pixel_ratio();
-    const Point pixel{WholePixels(origin.x * ratio) / ratio, WholePixels(origin.y * ratio) / ratio};
-    const Point rest{origin.x - pixel.x, origin.y - pixel.y};
-    constexpr double kNoise = 1e-3;
-    const Point before = child.rest();
-    if (std::abs(rest.x - before.x) > kNoise || std::abs(rest.y - before.y) > kNoise) {
-      child.painted().rest = rest;
-      child.content_changed_ = true;
-    }
-    return AddLayer(scene_, seen_, child, pixel);
-  }
+  if (child.KeepsLayer()) return AddLayer(scene_, seen_, child, origin);
   Painter painter(scene_, seen_, origin);
   painter.is_in_kept_ = is_in_kept_;
   // What lies still beside a change is put together once; nothing in it by itself, for that would
@@ -159,7 +148,13 @@ void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen
                        RenderObject& object, Point place) {
   const HandleScope scope;
   const auto& [ratio, window, insets] = object.window().metrics();
-  const Point pixel{std::round(place.x * ratio) / ratio, std::round(place.y * ratio) / ratio};
+  const Point pixel{WholePixels(place.x * ratio) / ratio, WholePixels(place.y * ratio) / ratio};
+  const Point rest{place.x - pixel.x, place.y - pixel.y}, before = object.rest();
+  constexpr double kNoise = 1e-3;
+  if (std::abs(rest.x - before.x) > kNoise || std::abs(rest.y - before.y) > kNoise) {
+    object.painted().rest = rest;
+    object.content_changed_ = true;
+  }
   ui::SceneBuilder_pushOffset(scene, ui::Make<ui::EngineLayer>(), pixel);
   const int pushed = object.PushLayer(scene);
   engine::Rect part = object.SeenInside(seen.Shift(ToFloats({-pixel.x, -pixel.y})));

@@ -12,8 +12,9 @@ using Drawing = std::function<void(ui::Ref<ui::Canvas> canvas, Size size)>;
 
 // A length in pixels, to the next whole one. What lies half a pixel in front of 0 begins at 0.
 inline double WholePixels(double length) { return std::floor(length + 0.5); }
-// What a matrix only moves comes to lie on whole pixels: on its way, too, boxes in it touch.
-TransformationMatrix OnPixels(TransformationMatrix matrix, double ratio);
+// A matrix that does nothing but move comes to do so by whole pixels, for between them boxes that
+// touch have soft edges, and a line shows. Returns what it has lost.
+Point PutOnPixels(TransformationMatrix& matrix, double ratio);
 
 // Puts one layer together, as far as it is seen. Within the layer each edge of a box is rounded to
 // pixels by itself, so that neighbours touch and no image is soft.
@@ -44,7 +45,7 @@ class Painter {
   static vm::Value MakeScene(const RenderObject& object,
                              const std::function<void(ui::Ref<ui::SceneBuilder>)>& add);
   // A layer with its place, in a scene of which this part is seen: what the object does to its
-  // content, then the content.
+  // content, then the content. Its edges lie on the pixels on which they would lie without a layer.
   static void AddLayer(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen,
                        RenderObject& object, Point place);
   // It will be made anew when it is needed, from the pictures.

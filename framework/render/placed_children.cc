@@ -29,9 +29,12 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Re
       ui::SceneBuilder_pushOpacity(scene, ui::Make<ui::EngineLayer>(), alpha, {0, 0});
       ++pushed;
     }
-    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(),
-                                         OnPixels(place.matrix, window().pixel_ratio()));
-    Painter::AddLayer(scene, SeenThrough(place.matrix, seen), child, child.place());
+    TransformationMatrix movement = place.matrix;
+    movement.Translate3d(-place.in_row.x, -place.in_row.y, 0);
+    PutOnPixels(movement, window().pixel_ratio());
+    ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), movement);
+    Painter::AddLayer(scene, SeenThrough(movement, seen), child,
+                      {place.in_row.x + child.place().x, place.in_row.y + child.place().y});
     for (; pushed > 0; --pushed) ui::SceneBuilder_pop(scene);
   }
   if (!PaintsBehind()) Painter(scene, seen).PaintAll(*this);

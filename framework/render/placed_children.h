@@ -11,6 +11,7 @@ namespace framework {
 struct ChildPlace {
   RenderObject* child;  // may stand in the list more than once
   TransformationMatrix matrix{};
+  Point in_row{};  // where it lies in a row that moves as a whole, as a part of that matrix
   float opacity = 1;
   std::optional<ui::RRect> clip{};
   bool is_near = true;  // to what is seen; a child that isn't anywhere keeps no layer

@@ -180,6 +180,9 @@ class RenderObject : public vm::NativeObject {
   virtual void AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen);
   // That part, if this one is seen around it, from its place.
   virtual engine::Rect SeenInside(const engine::Rect& seen) const;
+  // Whether it shows something of what lies behind it. Then nothing around it can be put together
+  // by itself.
+  virtual bool ShowsGround() const { return false; }
   // What lies over its layer, and stays when that moves.
   virtual void AddInFront(ui::Ref<ui::SceneBuilder> /*scene*/) const {}
 

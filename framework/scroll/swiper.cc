@@ -226,10 +226,11 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     if (count == 0) return;
     const double room = Room(), cached = std::max(0.f, FiniteOr(props_.cache_extent, 0));
     const auto add = [&](int page) {
-      const double start = StartOf(page, offset_);
+      const double start = StartOf(page, offset_), in_row = StartOf(page, 0);
       ChildPlace& place = places.emplace_back(ChildPlace{items[ItemOf(page)]});
       place.is_near = start + room > -cached && start < Length() + cached;
       place.matrix.Translate3d(props_.vertical ? 0 : start, props_.vertical ? start : 0, 0);
+      place.in_row = props_.vertical ? Point{0, in_row} : Point{in_row, 0};
     };
     if (!IsCircular()) {
       for (int page = 0; page < count; ++page) add(page);

@@ -1,7 +1,7 @@
 // Transitions and keyframe animations on a shown page, and what scripts hear of them.
 'use strict';
 const test = require('node:test');
-const { boot, page, el, frame, px, until, eq, PATIENCE, RED, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, until, eq, ok, PATIENCE, RED, WHITE } = require('./page.js');
 
 const heard = [];
 const tell = (event) => heard.push([event.type, event.animationName ?? event.propertyName, event.elapsedTime]);
@@ -68,6 +68,39 @@ test('what is visible at one end of an animation is seen all the way', async () 
   }
   await frame();
   eq([10, 30, 50, 70].map((y) => px(10, y)), [RED, RED, WHITE, WHITE]);
+});
+
+test('what moves glides, and no line shows between boxes that touch', async () => {
+  const { ctx, root } = await page();
+  ctx.appendStyleSheet(`@keyframes drift { to { transform: translate(20px, 7px) } }
+    .moves { animation: drift 3s linear infinite alternate }`);
+  const boxes = (parent, name) => {
+    for (let i = 0; i < 4; i++) el('view', 'width:20.6px;height:20px;background-color:#000', parent).setClass(name);
+  };
+  // A parent that moves with its children, children that move side by side, and pages of a swiper.
+  const row = 'flex-direction:row;width:90px;height:20px;margin-bottom:20px';
+  const parent = el('view', row);
+  parent.setClass('moves');
+  boxes(parent, '');
+  boxes(el('view', row), 'moves');
+  const swiper = el('swiper', 'width:61.2px;height:20px', root, { duration: 2000, displayMultipleItems: 2 });
+  for (let i = 0; i < 5; i++) el('view', 'height:20px;background-color:#000', el('swiper-item', '', swiper));
+  await frame();
+  swiper.setAttribute('current', 3);
+
+  const greys = (y) => Array.from({ length: 240 }, (_, x) => px(x / 2, y)[0]);
+  const edge = () => greys(14).find((grey) => grey < 250);
+  let samples = 0;
+  await until(() => {
+    for (const y of [14, 54, 90]) {
+      const line = greys(y), start = line.findIndex((grey) => grey < 250), end = line.findLastIndex((grey) => grey < 250);
+      const inside = line.slice(start + 1, end);
+      ok(inside.every((grey) => grey < 5), `a line at ${y}: ${inside}`);
+    }
+    return ++samples > 100 && edge() > 20; // Between two pixels.
+  }, () => 'it goes in steps');
+  parent.updateStyle('animation-play-state:paused');
+  await until(() => edge() < 5, () => `at rest it has an edge of ${edge()}`);
 });
 
 test('a busy script stops nothing', async () => {

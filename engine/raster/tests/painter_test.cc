@@ -360,6 +360,23 @@ TEST(Painter, LayersKeepTheirAlphaAndFilters) {
   ExpectColor(picture->At(6, 0), kGreen);
 }
 
+TEST(Painter, LayersMoveByPartsOfAPixel) {
+  const auto picture = Drawn(5, 3, [](DisplayListBuilder& builder) {
+    const ImageFilter::Transform move{Matrix::Affine(1, 0, 0, 1, 1.25, 0.5)};
+    builder.SaveLayer(std::nullopt, {.image_filter = ImageFilter::Make(move)});
+    // Two boxes that touch leave no line.
+    for (const float left : {0.f, 1.f})
+      builder.DrawRect({left, 0, left + 1, 2}, DlPaint::Fill(kRed));
+  });
+  const int parts[3][5] = {{0, 3, 4, 1, 0}, {0, 6, 8, 2, 0}, {0, 3, 4, 1, 0}};
+  for (int y = 0; y < 3; ++y) {
+    for (int x = 0; x < 5; ++x) {
+      const uint32_t part = 255 * parts[y][x] / 8;
+      ExpectColor(picture->At(x, y), part << 24 | part << 16);
+    }
+  }
+}
+
 // A mask is put together from copies of an image, whose edges needn't lie between pixels.
 TEST(Painter, PiecesSideBySideLeaveNoSeam) {
   const auto picture = Drawn(8, 1, [&](DisplayListBuilder& builder) {
