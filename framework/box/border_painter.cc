@@ -142,15 +142,11 @@ EdgeInsets BorderWidths(const Border& border, double pixel_ratio) {
   return {width(border.left), width(border.top), width(border.right), width(border.bottom)};
 }
 
-// Between sides of two colours lies a soft edge. In square corners the box's own colour has to fill
-// it.
-bool HidesEdge(const Border& border, const ui::RRect& box) {
-  const bool may_differ = HasRadii(box);
+bool HidesEdge(const Border& border) {
   return std::ranges::all_of(std::array{&border.left, &border.top, &border.right, &border.bottom},
-                             [&](const BorderLine* line) {
+                             [](const BorderLine* line) {
                                return line->style == kSolid && line->width > 0 &&
-                                      line->color.alpha() == 255 &&
-                                      (may_differ || line->color == border.left.color);
+                                      line->color.alpha() == 255;
                              });
 }
 

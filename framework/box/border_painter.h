@@ -9,7 +9,7 @@ namespace framework {
 EdgeInsets BorderWidths(const Border& border, double pixel_ratio);
 
 // Whether nothing shines through at the edge of the box.
-bool HidesEdge(const Border& border, const ui::RRect& box);
+bool HidesEdge(const Border& border);
 
 // Draws the border within its box.
 void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,

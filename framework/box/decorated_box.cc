@@ -62,7 +62,7 @@ ui::RRect ClipOfImages(const ui::RRect& box, EdgeInsets widths, double pixel_rat
 // Colour reaches to the border's outer edge. Under a border that hides that one it ends half way,
 // for with both soft edges in one place it would show as a thin line around the border.
 ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeInsets& widths) {
-  if (!HidesEdge(border, box)) return box;
+  if (!HidesEdge(border)) return box;
   return Inset(box, {widths.left / 2, widths.top / 2, widths.right / 2, widths.bottom / 2});
 }
 
@@ -70,7 +70,7 @@ ui::RRect ShapeOfColor(const ui::RRect& box, const Border& border, const EdgeIns
 // edge of a box that hides it.
 ui::RRect HoleOfShadows(const ui::RRect& box, const Border& border, Color color,
                         const ui::RRect& shape_of_color, double pixel_ratio) {
-  if (HidesEdge(border, box)) return shape_of_color;
+  if (HidesEdge(border)) return shape_of_color;
   return color.alpha() == 255 ? Inset(box, AllAround(1 / pixel_ratio)) : box;
 }
 
@@ -203,7 +203,7 @@ void RenderDecoratedBox::PaintBehind(ui::Ref<ui::Canvas> canvas, Size size) cons
     PaintGround(canvas, shape_of_color, padding_box, clip);
   }
   // Through the border one would see where they go on under it.
-  const ui::RRect& clip_of_shadows = HidesEdge(border, box) ? clip : padding_box;
+  const ui::RRect& clip_of_shadows = HidesEdge(border) ? clip : padding_box;
   for (const BoxShadow* shadow : shadows_) {
     if (shadow->is_inset) PaintInside(canvas, *shadow, padding_box, clip_of_shadows);
   }

@@ -228,17 +228,19 @@ test('a side that follows the picture', async () => {
   eq(await h(wide), 0);
 });
 
-test('a side follows the picture on when the image, or its card, moves into a scroll view', async () => {
+test('a side goes on following the picture when the image, or its card, moves into a scroll view', async () => {
   const { root } = await fresh();
-  const card = el('view');
-  const wide = el('image', 'width:200px', card, { src: URL, mode: 'widthFix' });
-  const high = el('image', 'height:40px', root, { src: URL, mode: 'heightFix' });
-  await told(2);
-  await frame();
   const view = el('scrollview', 'height:300px;align-items:flex-start', root, { scrollY: true });
-  for (const moved of [card, high]) view.appendChild(moved);
+  const card = el('view');
+  const wide = el('image', 'width:200px', root, { src: URL, mode: 'widthFix' });
+  const high = el('image', 'height:40px;align-self:flex-start', root, { src: URL, mode: 'heightFix' });
+  const inner = el('image', 'width:100px', card, { src: URL, mode: 'widthFix' });
+  await told(3);
   await frame();
-  eq([await h(wide), (await rect(high)).width], [100, 80]);
+  for (const moved of [wide, high, card]) view.appendChild(moved);
+  await frame();
+  const sizes = (await Promise.all([wide, high, inner].map(rect))).map(({ width, height }) => [width, height]);
+  eq(sizes, [[200, 100], [80, 40], [100, 50]]);
 });
 
 test('stylesheets free the side that follows the picture; a menu asks where it is', async () => {
