@@ -59,16 +59,6 @@ unsigned FontFace::Count(std::span<const uint8_t> bytes) {
   return hb_face_count(MakeBlob(bytes, nullptr).get());
 }
 
-void HidePictures(std::span<uint8_t> font) {
-  constexpr size_t kHeader = 12, kEntry = 16;
-  constexpr std::string_view kTable = "SVG ";
-  if (font.size() < kHeader) return;
-  const size_t end = std::min(font.size(), kHeader + kEntry * (font[4] << 8 | font[5]));
-  for (size_t entry = kHeader; entry + kEntry <= end; entry += kEntry) {
-    if (std::equal(kTable.begin(), kTable.end(), &font[entry])) font[entry + 3] = '!';
-  }
-}
-
 std::shared_ptr<const FontFace> FontFace::Open(std::shared_ptr<const void> owner,
                                                std::span<const uint8_t> bytes, int face_index,
                                                int instance) {
@@ -147,5 +137,15 @@ FontFace::FontFace(std::shared_ptr<const Typeface> typeface, hb_face_t* face)
 }
 
 FontFace::~FontFace() { hb_font_destroy(font_); }
+
+void HidePictures(std::span<uint8_t> font) {
+  constexpr size_t kHeader = 12, kEntry = 16;
+  constexpr std::string_view kTable = "SVG ";
+  if (font.size() < kHeader) return;
+  const size_t end = std::min(font.size(), kHeader + kEntry * (font[4] << 8 | font[5]));
+  for (size_t entry = kHeader; entry + kEntry <= end; entry += kEntry) {
+    if (std::equal(kTable.begin(), kTable.end(), &font[entry])) font[entry + 3] = '!';
+  }
+}
 
 }  // namespace engine
