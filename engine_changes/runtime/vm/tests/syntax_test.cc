@@ -156,7 +156,7 @@ TEST_F(SyntaxTest, OperatorsOfTheCoreLibrary) {
   EXPECT_EQ("[null]", Text(list));
 }
 
-// An async function that fails; with a handler, without one, and with one that comes too late.
+// An async function that fails: fail(x).then(null).then(null, (error) => null), and fail(x) alone.
 TEST_F(SyntaxTest, ErrorsThatNobodyWaitsForAreReported) {
   static std::string logged;
   logged.clear();
@@ -172,6 +172,7 @@ TEST_F(SyntaxTest, ErrorsThatNobodyWaitsForAreReported) {
   handler.code.EntryFixed(2, 0).CheckStack(0).PushNull().ReturnTOS();
   handle.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
   handle.code.DirectCall(k.Direct(k.FunctionOf(kExtra, "fail"), k.Descriptor(1)), 1).PushNull();
+  handle.code.DynamicCall(k.Dynamic("then", k.Descriptor(2)), 2).PushNull();
   handle.code.AllocateClosure(k.ClosureFunction(0));
   handle.code.DynamicCall(k.Dynamic("then", k.Descriptor(3)), 3).ReturnTOS();
   const Dart_Handle extra = Load(k);
