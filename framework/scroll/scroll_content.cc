@@ -34,4 +34,9 @@ double ScrollContent::StartOf(const RenderObject& object) const {
   return (IsHorizontal() ? size.width : size.height) - along - LengthOf(object);
 }
 
+bool ScrollContent::Shows(const RenderObject& object) const {
+  const double start = StartOf(object), seen = main().offset();
+  return start >= seen && start + LengthOf(object) - main().view() <= seen;
+}
+
 }  // namespace framework

@@ -33,6 +33,7 @@ class ScrollContent {
   double LengthOf(const RenderObject& object) const {
     return IsHorizontal() ? object.size().width : object.size().height;
   }
+  bool Shows(const RenderObject& object) const;  // all of it
 
   RenderObject& view;
   const ScrollViewProps& props;

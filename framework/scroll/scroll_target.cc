@@ -126,7 +126,7 @@ void ScrollTarget::ReachRow() {
   if (!std::isnan(options.offset)) target += options.offset;
   if (wanted.is_on_its_way) return axis.Redirect(target);
 
-  const bool is_seen = start >= now && at_end <= now;
+  const bool is_seen = content_.Shows(*wanted.row);
   const bool is_far = start + length < now - extent || start > now + view + extent;
   if ((options.alignment == kNearest && is_seen) || (options.within_extent && is_far)) {
     return row_.reset();

@@ -610,6 +610,14 @@ void RenderScrollView::ScrollIntoView(RenderObject& target, const ScrollIntoView
   LayOutRowsAround({&target}, *this);
   target_.MoveTo(target, options);
 }
+void RenderScrollView::Reveal(RenderObject& part, RenderObject& whole) {
+  if (!content_.ScrollsAlong(content_.main())) return;
+  LayOutRowsAround({&part}, *this);
+  if (content_.Shows(part)) return;  // A layout of many rows takes its time.
+  const bool has_room = content_.LengthOf(whole) <= content_.main().view();
+  target_.MoveTo(has_room ? whole : part, {.alignment = RowAlignment::kNearest});
+  window().LayOut();
+}
 void RenderScrollView::HoldPosition() {
   content_.Stop();
   target_.Hold();

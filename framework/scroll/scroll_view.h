@@ -77,6 +77,9 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void SetScrollLeft(float left);
   void ScrollTo(const ScrollToOptions& options);
   void ScrollIntoView(RenderObject& target, const ScrollIntoViewOptions& options);
+  // At once. If one sees the part already, nothing moves; else all comes into sight, if there is
+  // room.
+  void Reveal(RenderObject& part, RenderObject& whole);
   // Whatever moves stops, and rows that come above with the next layout don't move what one sees,
   // even at the start.
   void HoldPosition();

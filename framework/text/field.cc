@@ -377,8 +377,7 @@ void RenderInput::Press(const ui::KeyData& key) {
       return;
     case 'A':
       if (!(key.modifiers & kControlKey)) return;
-      editing_.SelectAll();
-      return Moved();
+      return Select({0, editing_.text().size()});
     default:
       return;
   }
@@ -405,14 +404,20 @@ void RenderInput::Moved(const Stand& stand, bool by_script) {
   is_sought_ |= !by_script;
 }
 
+// All at once. That may be more than there is room for: what one sees stays.
+void RenderInput::Select(Span range) {
+  editing_.Select(range);
+  text_.stand = {};
+  PlaceCursor();
+  MarkNeedsPaint();
+  StartAnimating();
+}
+
 void RenderInput::SeekCursor() {
   if (!std::exchange(is_sought_, false)) return;
   for (RenderObject* around = parent(); around; around = around->parent()) {
-    auto* view = dynamic_cast<RenderScrollView*>(around);
-    if (!view || !(view->props().scroll_x || view->props().scroll_y)) continue;
-    view->ScrollIntoView(*cursor_, {.alignment = RowAlignment::kNearest});
+    if (auto* view = dynamic_cast<RenderScrollView*>(around)) view->Reveal(*cursor_, *this);
   }
-  window().LayOut();
   window().focus().MakeRoom();
 }
 
@@ -430,8 +435,7 @@ void RenderInput::Tapped(Point finger, int count) {
   scroll_.MoveTo(offset);
   const Place place = text_.PlaceAt(touched);
   if (taps_ > 1) {
-    editing_.Select(taps_ == 2 ? text_.WordUnder(touched) : editing_.ParagraphAt(place.offset));
-    return Moved();
+    return Select(taps_ == 2 ? text_.WordUnder(touched) : editing_.ParagraphAt(place.offset));
   }
   editing_.MoveTo(place.offset, false);
   Moved({place.is_at_wrap});

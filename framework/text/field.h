@@ -107,6 +107,7 @@ class RenderInput final : public RenderObject, public DragTaker {
   void Edited(uint32_t code_point);
   // The cursor or the text around it. What scripts move scrolls nothing around the field.
   void Moved(const Stand& stand = {}, bool by_script = false);
+  void Select(Span range);
   void ShowCursor();
   void PlaceCursor();
   bool Selects(const Drag& drag) const;

@@ -51,7 +51,6 @@ class TextEditing {
   void MoveTo(size_t place, bool selecting);
   void Move(Step step, bool forward, bool selecting);
   void Select(Span range);
-  void SelectAll() { Select({0, text_.size()}); }
   void Delete(Step step, bool forward);  // The selection, if there is one.
   // The text takes the place of the composition or the selection.
   void Type(std::u16string_view text, const Limits& limits);

@@ -113,27 +113,29 @@ test('scroll views follow the cursor, but not what scripts write', async () => {
   const list = el('scrollview', 'height:300px', undefined, { scrollY: true });
   const [growing, far] = [250, 1000].map((above) => {
     el('view', `height:${above}px`, list);
-    const { input } = field('width:200px', { maxLines: true, autoHeight: true }, []);
+    const { input } = field('width:200px;padding:10px', { maxLines: true, autoHeight: true }, []);
     list.appendChild(input);
     return input;
   });
-  const last_line = async (input) => {
-    const { top, height } = await rect(input);
-    return top + height - 30;
-  };
+  const last_line = async (input) => (await rect(input)).bottom - 40;
   growing.focus();
   await frame();
   await key('enter', 'enter', 'enter');
-  ok(Math.abs(await last_line(growing) - 270) < 3, `${await last_line(growing)}`);
+  ok(Math.abs(await last_line(growing) - 260) < 3, `${await last_line(growing)}`);
   far.focus();
   await frame();
-  ok(Math.abs(await last_line(far) - 270) < 3, `${await last_line(far)}`);
+  ok(Math.abs(await last_line(far) - 260) < 3, `${await last_line(far)}`);
   list.scrollTo({ offset: 0 });
   far.setAttribute('value', 'written');
   await frame();
   ok(await last_line(far) > 300);
   await type('.');
   ok(await last_line(far) < 300);
+  // Who sees the cursor needs no more of the field.
+  far.updateStyle('padding-bottom:50px');
+  const { top } = await rect(far);
+  await type('.');
+  eq((await rect(far)).top, top);
 });
 
 test('a line that is too long shows its beginning again', async () => {
@@ -147,8 +149,11 @@ test('a line that is too long shows its beginning again', async () => {
   const seen = [await begins()];
   input.focus();
   seen.push(await begins());
+  await key('home', 'ctrl+a'); // Who selects all of it doesn't go there.
+  seen.push(await begins());
+  await key('end');
   input.blur();
-  eq([...seen, await begins()], [true, false, true]);
+  eq([...seen, await begins()], [true, false, true, true]);
 });
 
 test('who shows something as long as a field has the focus hears a tap on it first', async () => {
