@@ -233,11 +233,17 @@ constexpr PropertySet kOfWords =
 // The document knows nothing of what moves in the element around the words. What differs from
 // `style` is marked as changed.
 base::RefPtr<const ComputedStyle> LikeElement(const WidgetManager& words,
-                                              const ComputedStyle& style) {
+                                              const ComputedStyle& style,
+                                              const PropertySet& changed) {
   const Widget* parent = words.head() ? words.head()->parent() : nullptr;
   const ComputedStyle* element =
       parent && parent->chain() ? parent->chain()->shown_style() : nullptr;
-  const PropertySet differences = element ? element->Differences(style) & kOfWords : PropertySet();
+  PropertySet taken = kOfWords;
+  if (!element) {  // Until the next one, the rest is shown as in the last one.
+    element = words.shown_style();
+    taken = taken.Without(changed);
+  }
+  const PropertySet differences = element->Differences(style) & taken;
   if (differences.IsEmpty()) return base::RefPtr(&style);
   const base::RefPtr<ComputedStyle> shown = style.Clone();
   differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(*element, id); });
@@ -250,7 +256,7 @@ base::RefPtr<const ComputedStyle> LikeElement(const WidgetManager& words,
 void StyleBuilder::FollowElement(WidgetManager& words) {
   const base::RefPtr<const ComputedStyle> before(words.shown_style());
   if (!before) return;
-  const base::RefPtr<const ComputedStyle> style = LikeElement(words, *before);
+  const base::RefPtr<const ComputedStyle> style = LikeElement(words, *before, {});
   if (style != before) Apply(words, *style, style->changed());
 }
 
@@ -258,7 +264,7 @@ void StyleBuilder::Apply(WidgetManager& chain, const ComputedStyle& new_style,
                          const PropertySet& changed) {
   if (!chain.IsOpen()) return;
   chain.written = chain.written.Without(changed);
-  chain.set_shown_style(chain.is_words() ? LikeElement(chain, new_style)
+  chain.set_shown_style(chain.is_words() ? LikeElement(chain, new_style, changed)
                                          : WithWritten(chain, new_style));
   const ComputedStyle& style = *chain.shown_style();
   Widget* own_widget = chain.Get(WidgetIdentifier::kConcreteWidget);

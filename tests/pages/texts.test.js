@@ -272,6 +272,20 @@ test('words in a view are struck through and cut off as in a text', async () => 
   eq(new Set(seen.flat()).size, looks.length);
 });
 
+test('words that come back into another element look like that one', async () => {
+  const { ctx } = await page();
+  const words = ctx.createTextNode('Words');
+  const struck = el('view', `${LETTERS}color:#00f;text-decoration:line-through #f00`);
+  struck.appendChild(words);
+  await frame();
+  ok(has(RED, 0, 0, 100, 60));
+  struck.removeChild(words);
+  await frame();
+  el('view', LETTERS).appendChild(words);
+  await frame();
+  eq([[0, 0, 0], RED].map((colour) => has(colour, 0, 0, 100, 60)), [true, false]);
+});
+
 test('words take as long to change their colour as their element', async () => {
   await page();
   const text = t('text', '■■', 'font-size:40px;line-height:40px;color:#f00;transition:color 100s');
