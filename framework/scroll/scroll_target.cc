@@ -52,10 +52,12 @@ void ScrollTarget::Begin(bool has_sections) {
   if (may_stay || holds_) AddAnchors(content_.view.children());
 }
 
-// Rows of sections are rows, too. So are the boxes in one that is longer than the window: many
-// pages have such a box around all of their rows.
+// Rows of sections are rows, too. So are the boxes in one that takes most of the window, for many
+// pages have some around their rows. In smaller ones, words may lie in the middle of their row, and
+// move when that gets higher.
 void ScrollTarget::AddAnchors(const Children& rows, double whole) {
   const double seen = content_.main().offset(), view = content_.main().view();
+  const double smallest = holds_ ? 0 : view / 2;
   for (const RenderObject* row : rows) {
     const double start = content_.StartOf(*row), length = content_.LengthOf(*row);
     const bool is_seen = length > 0 && start + length > seen && start < seen + view;
@@ -66,7 +68,8 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
       AddAnchors(section->RowsBehind(seen - start));
-    } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row); box && length > view) {
+    } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row);
+               box && length > smallest) {
       AddAnchors(box->Boxes(), length);
     }
     // What fills the box around it, as a background does, says no more than that one.

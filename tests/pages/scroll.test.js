@@ -188,11 +188,18 @@ test('what one reads stays, whatever comes and goes before it', async () => {
     const around = boxed ? el('view', '', s) : s;
     if (boxed) el('view', 'position:absolute;top:0;bottom:0;width:100%', around);
     const rows = fill(around, 30);
-    await frame();
-    s.scrollTo({ offset: 510 });
-    await frame();
+    const older = () => {
+      for (let i = 0; i < 20; i++) around.insertBefore(el('view', 'width:200px;height:30px', null), rows[0]);
+    };
     const tops = async (...of) => [type, boxed, ...(await Promise.all(of.map((i) => rect(rows[i])))).map(({ top }) => Math.round(top))];
-    for (let i = 0; i < 20; i++) around.insertBefore(el('view', 'width:200px;height:30px', null), rows[0]);
+    await frame();
+    s.holdPosition();
+    older();
+    await frame();
+    eq(await tops(0), [type, boxed, 0]);
+    s.scrollIntoView(rows[10], { offset: 10 });
+    await frame();
+    older();
     await frame();
     eq(await tops(10, 11), [type, boxed, -10, 40]);
     // Rows that begin above the edge are folded away, one after the other.
