@@ -102,10 +102,12 @@ test('what was copied is there for others after the last window has closed', asy
       input.onKeyboardValueChange((text) => {
         say(text);
         shell.destroyWindow(1);
+        for (const start = Date.now(); Date.now() - start < 20;); // The host hears the rest before it ends.
       });
+      input.onKeyboardComplete((text) => say('left', text));
       context.attach(input);
       context.startRender(() => input.focus());
     });
     open(1);`);
-  eq(said, [['tea']]);
+  eq(said, [['tea'], ['left', 'tea']]);
 });

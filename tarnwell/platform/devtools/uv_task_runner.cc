@@ -21,6 +21,8 @@ struct UVTaskRunner::Queue {
   void RunTasks() {
     constexpr std::chrono::milliseconds kLongestTurn{10};
     const base::TimePoint end = base::TimePoint::Now() + kLongestTurn;
+    auto* handle = reinterpret_cast<uv_handle_t*>(&wake_up);
+    uv_unref(handle);
     do {
       base::Closure task;
       {
@@ -32,7 +34,9 @@ struct UVTaskRunner::Queue {
       task();
     } while (base::TimePoint::Now() < end);
     std::lock_guard lock(mutex);
-    if (!closed) uv_async_send(&wake_up);
+    if (closed) return;
+    uv_ref(handle);  // A host that has nothing else to do waits for the rest.
+    uv_async_send(&wake_up);
   }
 };
 
