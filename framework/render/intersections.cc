@@ -50,16 +50,17 @@ IntersectionReport Measure(const RenderLayoutNode& node, Size window, const Edge
   report.bounding_client_rect = node.InWindow(box);
 
   Rect seen = box;
-  bool touches = true;
+  bool touches = true, scrolls = false;
   const RenderObject* object = &node;
   for (; touches && object->parent(); object = object->parent()) {
     touches = !object->parent()->IsGone();
     seen = object->InParent(seen);
+    // Whoever reaches out wants to know what will soon be scrolled to. So the margins count beyond
+    // the view that does it, and whatever cuts that off, as a swiper does that has lists as pages.
+    scrolls |= dynamic_cast<const RenderScrollView*>(object->parent()) != nullptr;
     Rect clip;
     if (!object->parent()->ClipsTo(clip)) continue;
-    // Whoever reaches out wants to know what will soon be scrolled to, and pages scroll only there.
-    if (dynamic_cast<const RenderScrollView*>(object->parent())) clip = Widen(clip, margin);
-    touches = touches && Intersect(seen, clip);
+    touches = touches && Intersect(seen, scrolls ? Widen(clip, margin) : clip);
   }
   if (!touches || !Intersect(seen, root)) return report;
   const Rect& whole = report.bounding_client_rect;

@@ -294,13 +294,18 @@ TEST(PageTest, ObserversReachOutByTheirMargins) {
     EdgeInsets margin;
     float ratio;
   } cases[] = {{{}, 0}, {{.bottom = 20}, 0.5}, {{.top = 20}, 0}, {{.left = 20, .right = 20}, 0}};
+  // Also in a view that scrolls, and is itself cut off by what is around it.
   for (const bool scrolls : {false, true}) {
     for (const auto& test : cases) {
       Window window;
-      Element root(window), above(window), box(window);
-      if (scrolls) root.Scrolls();
-      root.Width(100).Height(100).Append(above.Width(100).Height(110));
-      root.Append(box.Width(100).Height(20));
+      Element root(window), view(window), above(window), box(window);
+      if (scrolls) {
+        view.Scrolls();
+        root.Clip(0);
+      }
+      root.Width(100).Height(100).Append(view.Width(100).Height(100));
+      view.Append(above.Width(100).Height(110));
+      view.Append(box.Width(100).Height(20));
       BONodeStyleSetFlexShrink(above.node, 0);
       BONodeStyleSetFlexShrink(box.node, 0);
       box.state.intersection = {.has_listener = true, .root_margin = test.margin};
