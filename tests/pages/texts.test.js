@@ -155,6 +155,26 @@ test('a font whose file has changed is read anew for the next page', async () =>
   await shows(20, 2, () => shell.notifyAutoReLaunch(1, 2, { backgroundColorContent: '#fff' }));
 });
 
+test('another colour for many words costs little: they needn\'t be shaped anew', async () => {
+  const { ctx, root } = await page();
+  ctx.appendStyleSheet('.red text{color:#f00} .blue text{color:#00f} .bold text{font-weight:700}');
+  const list = el('scrollview', 'height:600px', root, { scrollY: true });
+  for (let i = 0; i < 2000; i++) t('text', `Row ${i} of the page`, 'height:20px', list);
+  const time = async (...classes) => {
+    const start = process.cpuUsage();
+    for (const name of classes) {
+      root.setClass(name);
+      await frame();
+    }
+    const { user, system } = process.cpuUsage(start);
+    return user + system;
+  };
+  await time('red');
+  const colours = await time('blue', 'red', 'blue', 'red');
+  const weights = await time('bold', 'red', 'bold', 'red');
+  ok(colours < weights / 2, `${colours / 1e3} ms, and ${weights / 1e3} ms for another weight`);
+});
+
 test('a text that has no room runs out at the end of its last line', async () => {
   await page();
   const text = t('text', 'mmmm mmmm mmmm', `${LETTERS}width:120px`);
