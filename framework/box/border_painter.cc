@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <functional>
+#include <span>
 #include <vector>
 
 #include "tarnwell/common/line_width.h"
@@ -133,6 +133,48 @@ std::array<Side, 4> SidesOf(const Border& border, const ui::RRect& box, const ui
            {border.left, widths.left, out_bl, out_tl, in_tl, in_bl}}};
 }
 
+// The sides that are painted as one.
+using Shape = std::vector<const Side*>;
+
+// In the order in which they are painted: last those that hide what is under them. Sides of one
+// look are one shape, or a seam would show where two of them meet. Only marks that follow a round
+// corner, each at its own width, have to end there.
+std::vector<Shape> ShapesOf(const std::array<Side, 4>& sides, bool is_round) {
+  std::vector<Shape> shapes;
+  for (const Side& side : sides) {
+    if (!side.IsSeen()) continue;
+    const auto found = std::ranges::find_if(shapes, [&](const Shape& shape) {
+      return shape.front()->LooksLike(side) && (side.line.style == kSolid || !is_round);
+    });
+    found == shapes.end() ? shapes.push_back({&side}) : found->push_back(&side);
+  }
+  std::ranges::stable_partition(
+      shapes, [](const Shape& shape) { return !shape.front()->HidesWhatIsUnderIt(); });
+  return shapes;
+}
+
+// Between two sides with soft edges, what lies behind the box would shine through. So a side goes
+// on a little under a neighbour that comes later and hides it.
+ui::Ref<ui::Path> OutlineOf(const Shape& shape, std::span<const Shape> later,
+                            const std::array<Side, 4>& sides) {
+  const auto outline = ui::Make<ui::Path>();
+  ui::Path_Create(outline);
+  const auto add = [&](ui::Ref<ui::Path> part) { ui::Path_addPath(outline, part, {0, 0}); };
+  const auto is_covered_by = [&](const Side& neighbour) {
+    return neighbour.HidesWhatIsUnderIt() && std::ranges::any_of(later, [&](const Shape& other) {
+             return std::ranges::count(other, &neighbour) > 0;
+           });
+  };
+  for (const Side* side : shape) {
+    add(Polygon({side->outer_start, side->outer_end, side->inner_end, side->inner_start}));
+    const size_t index = side - sides.data();
+    const Side &previous = sides[(index + 3) % 4], &next = sides[(index + 1) % 4];
+    if (is_covered_by(previous)) add(EndOf(previous));
+    if (is_covered_by(next)) add(StartOf(next));
+  }
+  return outline;
+}
+
 }  // namespace
 
 EdgeInsets BorderWidths(const Border& border, double pixel_ratio) {
@@ -171,51 +213,23 @@ void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRe
     return PaintMarks(canvas, Outline(Inset(box, half)), *first, first->line.color.argb(), true);
   }
 
-  // Sides of one look are one shape, or a seam would show where two of them meet. Only marks that
-  // follow a round corner, each at its own width, have to end there.
-  const auto are_one_shape = [&](const Side& a, const Side& b) {
-    return &a == &b || (a.LooksLike(b) && (a.line.style == kSolid || !is_round));
-  };
-  // Sides that hide what is under them come last, for others go on a little under them.
-  std::array<const Side*, 4> order{&sides[0], &sides[1], &sides[2], &sides[3]};
-  std::ranges::stable_partition(order, std::not_fn(&Side::HidesWhatIsUnderIt));
-  const auto turn_of = [&](const Side& side) {
-    return std::ranges::find_if(
-        order, [&](const Side* other) { return other->IsSeen() && are_one_shape(*other, side); });
-  };
-  for (auto turn = order.begin(); turn != order.end(); ++turn) {
-    std::vector<const Side*> parts;
-    const auto shape = ui::Make<ui::Path>();
-    ui::Path_Create(shape);
-    const auto add = [&](ui::Ref<ui::Path> part) { ui::Path_addPath(shape, part, {0, 0}); };
-    const auto is_covered_by = [&](const Side& neighbour) {
-      return neighbour.HidesWhatIsUnderIt() && turn_of(neighbour) > turn;
-    };
-    for (size_t i = 0; i < sides.size(); ++i) {
-      const Side &part = sides[i], &previous = sides[(i + 3) % 4], &next = sides[(i + 1) % 4];
-      if (!part.IsSeen() || turn_of(part) != turn) continue;
-      parts.push_back(&part);
-      add(Polygon({part.outer_start, part.outer_end, part.inner_end, part.inner_start}));
-      // Where both have soft edges, what lies behind the box would shine through between them.
-      if (is_covered_by(previous)) add(EndOf(previous));
-      if (is_covered_by(next)) add(StartOf(next));
-    }
-    if (parts.empty()) continue;
-
-    const BorderLine& line = parts.front()->line;
+  const std::vector<Shape> shapes = ShapesOf(sides, is_round);
+  for (size_t i = 0; i < shapes.size(); ++i) {
+    const auto outline = OutlineOf(shapes[i], std::span(shapes).subspan(i + 1), sides);
+    const BorderLine& line = shapes[i].front()->line;
     const uint32_t color = line.color.argb();
     if (line.style == kSolid && !is_round) {
-      ui::Canvas_drawPath(canvas, shape, {.color = color});
+      ui::Canvas_drawPath(canvas, outline, {.color = color});
       continue;
     }
     ui::Canvas_save(canvas);
-    ui::Canvas_clipPath(canvas, shape, true);
+    ui::Canvas_clipPath(canvas, outline, true);
     if (line.style == kSolid) {
       ui::Canvas_drawPath(canvas, Between(box, inner), {.color = color});
     } else {
       // Marks of two sides lie on each other in the corners. One sees through both as through one.
       ui::Canvas_saveLayer(canvas, RectOf(box), {.color = color & 0xff000000});
-      for (const Side* part : parts) {
+      for (const Side* part : shapes[i]) {
         PaintMarks(canvas, is_round ? Outline(Inset(box, half)) : MiddleOf(*part), *part,
                    color | 0xff000000, is_round);
       }
