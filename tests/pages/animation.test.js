@@ -85,6 +85,8 @@ test('what moves glides, and no line shows between boxes that touch', async () =
   boxes(el('view', row), 'moves');
   const swiper = el('swiper', 'width:61.2px;height:20px', root, { duration: 2000, displayMultipleItems: 2 });
   for (let i = 0; i < 5; i++) el('view', 'height:20px;background-color:#000', el('swiper-item', '', swiper));
+  const glass = el('view', 'width:60px;height:20px;backdrop-filter:invert(1)', el('view', 'margin-top:20px'));
+  glass.setClass('moves');
   await frame();
   swiper.setAttribute('current', 3);
 
@@ -97,6 +99,7 @@ test('what moves glides, and no line shows between boxes that touch', async () =
       const inside = line.slice(start + 1, end);
       ok(inside.every((grey) => grey < 5), `a line at ${y}: ${inside}`);
     }
+    eq(px(40, 134), [0, 0, 0]); // It shows what is behind it on its way, too.
     return ++samples > 100 && edge() > 20; // Between two pixels.
   }, () => 'it goes in steps');
   parent.updateStyle('animation-play-state:paused');
