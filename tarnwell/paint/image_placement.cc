@@ -64,9 +64,8 @@ void ComputeSizeAndPosition(const ImagePainterConfig& config, const Rect& source
                                     destination.top + Offset(config.y, box.height - tile.height),
                                     tile.width, tile.height);
   const double ratio = config.window.data->metrics().device_pixel_ratio;
-  // Lengths that are told hold to the last part of a pixel: many pictures have to fit a grid.
-  const bool is_fitted = std::holds_alternative<BoxFit>(config.size);
-  destination = is_fitted ? SharpPlace(place, destination, ratio) : place;
+  const bool has_room_beside_it = config.size == BackgroundSize(BoxFit::kAspectFit);
+  destination = has_room_beside_it ? SharpPlace(place, destination, ratio) : place;
   width = ToPixels(destination.Width(), ratio);
   height = ToPixels(destination.Height(), ratio);
 }
