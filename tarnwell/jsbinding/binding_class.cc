@@ -1,7 +1,9 @@
 #include "tarnwell/jsbinding/binding_class.h"
 
 #include <exception>
+#include <functional>
 #include <string>
+#include <string_view>
 
 #include "tarnwell/jsbinding/isolate_data.h"
 #include "tarnwell/jsbinding/js_call.h"
@@ -64,6 +66,10 @@ class V8ScriptCall final : public binding::ScriptCall {
       return {};
     }
     return ToPlain(data_, value);
+  }
+  binding::PlainJSValue::Object ReadProperties(
+      int index, const std::function<bool(std::string_view)>& is_wanted) override {
+    return PropertiesOf(data_, info[index], is_wanted);
   }
   void Read(int index, binding::ScriptFunctionPtr& value) override {
     if (!info[index]->IsNullOrUndefined()) {

@@ -48,6 +48,32 @@ class Reader {
     return result;
   }
 
+  // Without `is_wanted`: all its properties.
+  PlainJSValue::Object ReadObject(v8::Local<v8::Object> object, int depth,
+                                  const std::function<bool(std::string_view)>& is_wanted = {}) {
+    v8::Local<v8::Array> names;
+    PlainJSValue::Object result;
+    if (!object
+             ->GetOwnPropertyNames(
+                 context_, static_cast<v8::PropertyFilter>(v8::ONLY_ENUMERABLE | v8::SKIP_SYMBOLS),
+                 v8::KeyConversionMode::kConvertToString)
+             .ToLocal(&names)) {
+      return result;
+    }
+    for (uint32_t i = 0; i < names->Length() && values_left_ > 0; ++i) {
+      const v8::HandleScope scope(isolate_);
+      v8::Local<v8::Value> name, value;
+      if (!names->Get(context_, i).ToLocal(&name) || !name->IsString()) break;
+      std::string text = ToUtf8(isolate_, name.As<v8::String>());
+      text.resize(std::min(text.find('\0'), text.size()));
+      if (is_wanted && !is_wanted(text)) continue;
+      const bool has_value = object->Get(context_, name).ToLocal(&value);
+      if (!has_value) --values_left_;
+      result.emplace_back(std::move(text), has_value ? ReadMember(value, depth) : PlainJSValue());
+    }
+    return result;
+  }
+
  private:
   static bool IsList(v8::Local<v8::Value> value) {
     while (value->IsProxy()) value = value.As<v8::Proxy>()->GetTarget();
@@ -69,29 +95,6 @@ class Reader {
       result.push_back(list->Get(context_, i).ToLocal(&element) ? ReadMember(element, depth)
                                                                 : PlainJSValue());
       if (element.IsEmpty()) --values_left_;
-    }
-    return result;
-  }
-
-  PlainJSValue ReadObject(v8::Local<v8::Object> object, int depth) {
-    v8::Local<v8::Array> names;
-    PlainJSValue::Object result;
-    if (!object
-             ->GetOwnPropertyNames(
-                 context_, static_cast<v8::PropertyFilter>(v8::ONLY_ENUMERABLE | v8::SKIP_SYMBOLS),
-                 v8::KeyConversionMode::kConvertToString)
-             .ToLocal(&names)) {
-      return result;
-    }
-    for (uint32_t i = 0; i < names->Length() && values_left_ > 0; ++i) {
-      const v8::HandleScope scope(isolate_);
-      v8::Local<v8::Value> name, value;
-      if (!names->Get(context_, i).ToLocal(&name) || !name->IsString()) break;
-      std::string text = ToUtf8(isolate_, name.As<v8::String>());
-      text.resize(std::min(text.find('\0'), text.size()));
-      const bool has_value = object->Get(context_, name).ToLocal(&value);
-      if (!has_value) --values_left_;
-      result.emplace_back(std::move(text), has_value ? ReadMember(value, depth) : PlainJSValue());
     }
     return result;
   }
@@ -157,6 +160,14 @@ PlainJSValue ToPlain(IsolateData& data, v8::Local<v8::Value> value) {
   const v8::HandleScope scope(data.isolate());
   const v8::TryCatch ignore(data.isolate());
   return Reader(data).Read(value, 0);
+}
+
+PlainJSValue::Object PropertiesOf(IsolateData& data, v8::Local<v8::Value> value,
+                                  const std::function<bool(std::string_view)>& is_wanted) {
+  if (!value->IsObject()) return {};
+  const v8::HandleScope scope(data.isolate());
+  const v8::TryCatch ignore(data.isolate());
+  return Reader(data).ReadObject(value.As<v8::Object>(), 0, is_wanted);
 }
 
 v8::Local<v8::Value> ToV8(IsolateData& data, const PlainJSValue& value) {

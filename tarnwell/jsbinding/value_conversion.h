@@ -2,6 +2,7 @@
 
 #include <v8.h>
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -14,6 +15,10 @@
 namespace tarnwell::qp {
 
 binding::PlainJSValue ToPlain(IsolateData& data, v8::Local<v8::Value> value);
+// None of what is no object.
+binding::PlainJSValue::Object PropertiesOf(
+    IsolateData& data, v8::Local<v8::Value> value,
+    const std::function<bool(std::string_view name)>& is_wanted);
 v8::Local<v8::Value> ToV8(IsolateData& data, const binding::PlainJSValue& value);
 
 std::string ToUtf8(v8::Isolate* isolate, v8::Local<v8::String> text);

@@ -21,11 +21,6 @@ const T* FindOf(const binding::JSArguments& attributes, std::string_view name) {
 
 }  // namespace
 
-bool NodeSemantics::IsIn(const binding::JSArguments& attributes) {
-  return std::ranges::any_of(
-      attributes, [](const auto& attribute) { return attribute.first.starts_with("aria"); });
-}
-
 void NodeSemantics::HandleAttributes(const binding::JSArguments& attributes) {
   uint8_t changed = 0;
   if (const auto* label = FindOf<std::string>(attributes, "ariaLabel")) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "tarnwell/shadow/plain_js_value.h"
 #include "tarnwell/widgets/semantics_info.h"
 #include "tarnwell/widgets/widget_maker.h"
@@ -13,8 +15,7 @@ class NodeSemantics {
  public:
   explicit NodeSemantics(ShadowNode& node) : node_(node) {}
 
-  // Whether there is something for it.
-  static bool IsIn(const binding::JSArguments& attributes);
+  static bool KnowsAttribute(std::string_view name) { return name.starts_with("aria"); }
   void HandleAttributes(const binding::JSArguments& attributes);
 
   void AddStep(WidgetSteps& steps);  // For its node.

@@ -3,10 +3,12 @@
 #include <atomic>
 #include <climits>
 #include <cstdint>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <tuple>
 #include <type_traits>
 #include <typeinfo>
@@ -111,6 +113,9 @@ class ScriptCall {
   virtual void Read(int index, std::string& value) = 0;
   virtual void Read(int index, PlainJSValue& value) = 0;
   virtual PlainJSValue ReadProperty(int index, const char* name) = 0;
+  // Those of an object whose names are wanted.
+  virtual PlainJSValue::Object ReadProperties(
+      int index, const std::function<bool(std::string_view name)>& is_wanted) = 0;
   // Kept by the receiver, or by whatever `new` makes. Null if there is no such argument.
   virtual void Read(int index, ScriptFunctionPtr& value) = 0;
   virtual ScriptFunctionPtr KeepFor(qp::BindingBase& owner, int index) = 0;

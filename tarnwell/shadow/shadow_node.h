@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "tarnwell/base/atom_string.h"
@@ -116,7 +117,10 @@ class ShadowNode : public Node {
 
   const binding::ScriptClass* script_class() const override { return script_class_; }
   void SetScriptClass(const binding::ScriptClass& script_class) { script_class_ = &script_class; }
-  // Names and values, which the element may know. One that was removed is false.
+  // Whether it makes anything of this one. The values of others aren't even read: an object may
+  // lead to all that a program has.
+  virtual bool KnowsAttribute(std::string_view /*name*/) const { return true; }
+  // Names and values. One that was removed is false.
   void SetAttributes(const binding::JSArguments& attributes) { HandleSetAttributes(attributes); }
 
   // --- Place ---

@@ -153,14 +153,16 @@ PlainJSValue AttributeOf(const PlainJSValue& value) {
   return result;
 }
 
-void SetAttribute(ShadowNode& self, const std::string& name, const PlainJSValue& value) {
-  self.SetAttributes({{name, AttributeOf(value)}});
+void SetAttribute(ShadowNode& self, ScriptCall& call) {
+  const auto name = call.Argument<std::string>(0);
+  if (!self.KnowsAttribute(name)) return;
+  self.SetAttributes({{name, AttributeOf(call.Argument<PlainJSValue>(1))}});
 }
 
-void SetAttributes(ShadowNode& self, const PlainJSValue& values) {
-  if (const auto* attributes = values.As<JSArguments>()) {
-    self.SetAttributes(AttributesOf(*attributes));
-  }
+void SetAttributes(ShadowNode& self, ScriptCall& call) {
+  if (call.Kind(0) != ValueKind::kObject) return;
+  self.SetAttributes(AttributesOf(
+      call.ReadProperties(0, [&](std::string_view name) { return self.KnowsAttribute(name); })));
 }
 
 void RemoveAttribute(ShadowNode& self, const std::string& name) {

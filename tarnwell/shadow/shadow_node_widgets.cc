@@ -177,7 +177,10 @@ NodeGestures& ShadowNode::gestures() {
 }
 
 void ShadowNode::HandleSemanticsAttributes(const binding::JSArguments& attributes) {
-  if (!semantics_ && !NodeSemantics::IsIn(attributes)) return;
+  if (!std::ranges::any_of(attributes, NodeSemantics::KnowsAttribute,
+                           &binding::JSArguments::value_type::first)) {
+    return;
+  }
   if (!semantics_) semantics_ = std::make_unique<NodeSemantics>(*this);
   semantics_->HandleAttributes(attributes);
 }

@@ -11,7 +11,7 @@ namespace tarnwell {
 class Hero final : public SizedByChild {
  public:
   using Props = HeroProps;
-  static const Attribute<Props> kAttributes[5];
+  static const Attribute<Props> kAttributes[6];
 
   Hero(WidgetManager& chain, Props given)
       : SizedByChild(chain, WidgetType::kHero), props(std::move(given)) {}

@@ -63,6 +63,16 @@ test('what a page gets wrong is told', async () => {
   eq(logs.splice(1), ['nothing is shown: startRender has to come after attach']);
 });
 
+test('of what an element is given it reads the attributes that it knows', async () => {
+  await page();
+  const touched = [];
+  const tree = { get parent() { return touched.push('parent'); } }; // It may lead to the whole program.
+  for (const tag of ['view', 'scrollview', 'image']) {
+    el(tag, '', undefined, { node: tree }).setAttributes({ node: tree, hidden: true });
+  }
+  eq(touched, []);
+});
+
 test("a page's colour and flags are read, and nothing else of its configuration", async () => {
   const touched = [];
   const spy = (object) => Object.defineProperty(object, 'page', { enumerable: true, get: () => touched.push('page') });

@@ -44,10 +44,21 @@ uint32_t ToUint32(double number) {
   return static_cast<uint32_t>(static_cast<int64_t>(std::fmod(std::trunc(number), 4294967296.0)));
 }
 
+namespace {
+struct NoProps {};
+constexpr Attribute<NoProps> kSharedAttributes[] = {kHiddenAttribute<NoProps>,
+                                                    kListItemAttribute<NoProps>};
+}  // namespace
+
+bool IsSharedAttribute(std::string_view name) {
+  return std::ranges::find(kSharedAttributes, name, &Attribute<NoProps>::name) !=
+         std::end(kSharedAttributes);
+}
+
 void HandleSharedAttributes(ShadowNode& node, const binding::JSArguments& attributes) {
-  for (const auto& [name, value] : attributes) {
-    if (name == "hidden") internal::SetHidden(node, value);
-    if (name == "listItem") internal::SetListItem(node, value);
+  for (const Attribute<NoProps>& attribute : kSharedAttributes) {
+    const binding::PlainJSValue* value = binding::Find(attributes, attribute.name);
+    if (value) attribute.set_on_node(node, *value);
   }
 }
 

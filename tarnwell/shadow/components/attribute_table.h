@@ -173,6 +173,7 @@ inline constexpr Attribute<Props> kListItemAttribute{"listItem", nullptr, nullpt
                                                      &internal::SetListItem};
 
 // For elements without a table: "hidden" and "listItem".
+bool IsSharedAttribute(std::string_view name);
 void HandleSharedAttributes(ShadowNode& node, const binding::JSArguments& attributes);
 
 // To the developer of the page, who may have written 'true' for true.
@@ -187,6 +188,14 @@ class ElementNode : public ShadowNode {
   using ShadowNode::ShadowNode;
 
   const Props& props() const { return props_; }
+
+  bool KnowsAttribute(std::string_view name) const override {
+    if constexpr (requires { W::kHasSemantics; }) {
+      if (NodeSemantics::KnowsAttribute(name)) return true;
+    }
+    return std::ranges::find(W::kAttributes, name, &Attribute<Props>::name) !=
+           std::end(W::kAttributes);
+  }
 
  protected:
   // False: the node has other widgets, and its attributes are only kept.

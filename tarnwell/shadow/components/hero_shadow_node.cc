@@ -9,6 +9,11 @@
 namespace tarnwell {
 
 using Props = HeroProps;
+
+namespace {
+void ListenToFrames(ShadowNode& node, const binding::PlainJSValue& value);
+}  // namespace
+
 constexpr Attribute<Props> Hero::kAttributes[] = {
     {"tag", ReadText<&Props::tag>, Send<Slot::kUpdateHeroTag, &Props::tag>},
     {"transitionOnGesture", ReadBool<&Props::transition_on_gesture>,
@@ -19,6 +24,7 @@ constexpr Attribute<Props> Hero::kAttributes[] = {
      Send<Slot::kUpdateHeroShuttleOnPush, &Props::shuttle_on_push>},
     {"shuttleOnPop", ReadText<&Props::shuttle_on_pop>,
      Send<Slot::kUpdateHeroShuttleOnPop, &Props::shuttle_on_pop>},
+    {"onFrame", nullptr, nullptr, ListenToFrames},
 };
 
 namespace {
@@ -27,19 +33,16 @@ class HeroShadowNode final : public ElementNode<Hero> {
  public:
   using ElementNode::ElementNode;
 
- private:
   // A worklet that listens does so from the first mount on.
-  void HandleSetAttributes(const binding::JSArguments& attributes) override {
-    for (const auto& [name, value] : attributes) {
-      if (name == "onFrame" && value.As<std::string>()) {
-        props_.frame_event_key = worklet_keys::kOnFrame.Of(view_tag());
-      }
-    }
-    ElementNode::HandleSetAttributes(attributes);
-  }
+  void ListenToFrames() { props_.frame_event_key = worklet_keys::kOnFrame.Of(view_tag()); }
 
+ private:
   WidgetMaker CreateConcreteWidget() override { return MakeSizedByChild<Hero>(props_); }
 };
+
+void ListenToFrames(ShadowNode& node, const binding::PlainJSValue& value) {
+  if (value.As<std::string>()) static_cast<HeroShadowNode&>(node).ListenToFrames();
+}
 
 }  // namespace
 

@@ -1,3 +1,5 @@
+#include <string_view>
+
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
@@ -17,6 +19,10 @@ class ViewShadowNode : public ShadowNode {
     const auto inline_style = ComputedStyle::Initial(tree.feature_flags()).Clone();
     inline_style->SetDisplay(bo::Display::Inline);
     style_data.defaults = inline_style;
+  }
+
+  bool KnowsAttribute(std::string_view name) const override {
+    return NodeSemantics::KnowsAttribute(name) || IsSharedAttribute(name);
   }
 
  private:

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -21,7 +24,9 @@ class ScriptCallDouble final : public ScriptCall {
   ValueKind Kind(int index) const override {
     if (At(index).As<std::monostate>()) return ValueKind::kNull;
     if (At(index).As<double>()) return ValueKind::kNumber;
-    return At(index).As<PlainJSValue::Native>() ? ValueKind::kObject : ValueKind::kOther;
+    const bool is_object =
+        At(index).As<PlainJSValue::Native>() || At(index).As<PlainJSValue::Object>();
+    return is_object ? ValueKind::kObject : ValueKind::kOther;
   }
   qp::BindingBase* receiver() const override { return receiver_; }
   Runtime* runtime() const override { return nullptr; }
@@ -36,6 +41,13 @@ class ScriptCallDouble final : public ScriptCall {
   }
   void Read(int index, PlainJSValue& value) override { value = At(index); }
   PlainJSValue ReadProperty(int index, const char* name) override { return At(index)[name]; }
+  PlainJSValue::Object ReadProperties(
+      int index, const std::function<bool(std::string_view)>& is_wanted) override {
+    PlainJSValue::Object properties;
+    if (const auto* all = At(index).As<PlainJSValue::Object>()) properties = *all;
+    std::erase_if(properties, [&](const auto& property) { return !is_wanted(property.first); });
+    return properties;
+  }
   void Read(int /*index*/, ScriptFunctionPtr& value) override { value = function; }
   ScriptFunctionPtr KeepFor(qp::BindingBase&, int /*index*/) override { return function; }
   ScriptFunctionPtr KeepReceiver() override { return nullptr; }
