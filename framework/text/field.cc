@@ -415,8 +415,10 @@ void RenderInput::Select(Span range) {
 
 void RenderInput::SeekCursor() {
   if (!std::exchange(is_sought_, false)) return;
+  // More of the field would come under the finger that selects.
+  RenderObject& whole = selects_ ? static_cast<RenderObject&>(*cursor_) : *this;
   for (RenderObject* around = parent(); around; around = around->parent()) {
-    if (auto* view = dynamic_cast<RenderScrollView*>(around)) view->Reveal(*cursor_, *this);
+    if (auto* view = dynamic_cast<RenderScrollView*>(around)) view->Reveal(*cursor_, whole);
   }
   window().focus().MakeRoom();
 }
@@ -435,10 +437,12 @@ void RenderInput::Tapped(Point finger, int count) {
   scroll_.MoveTo(offset);
   const Place place = text_.PlaceAt(touched);
   if (taps_ > 1) {
-    return Select(taps_ == 2 ? text_.WordUnder(touched) : editing_.ParagraphAt(place.offset));
+    Select(taps_ == 2 ? text_.WordUnder(touched) : editing_.ParagraphAt(place.offset));
+  } else {
+    editing_.MoveTo(place.offset, false);
+    Moved({place.is_at_wrap});
   }
-  editing_.MoveTo(place.offset, false);
-  Moved({place.is_at_wrap});
+  is_sought_ = false;  // It is where the finger is, which may come down there again.
 }
 
 // Sideways it selects, else it moves the lines, as long as there are more. A mouse has a wheel for

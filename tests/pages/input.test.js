@@ -136,6 +136,21 @@ test('scroll views follow the cursor, but not what scripts write', async () => {
   const { top } = await rect(far);
   await type('.');
   eq((await rect(far)).top, top);
+  // Nor is it moved away from under a finger.
+  far.blur();
+  list.scrollTo({ offset: 1390 - 275 }); // It begins at 1390.
+  await frame();
+  await tap(20, 295);
+  const tapped = (await rect(far)).top;
+  await type('.');
+  eq([tapped, (await rect(far)).top < 275], [275, true]);
+  growing.focus();
+  await frame();
+  list.scrollTo({ offset: 0 });
+  await frame();
+  await drag([15, 270], [100, 296]); // From the first line to the second, which is half hidden.
+  await type('.');
+  eq(await h(growing), 110);
 });
 
 test('a line that is too long shows its beginning again', async () => {
