@@ -376,6 +376,19 @@ test('an image that is out of the page when its picture comes tells of it when i
   eq(heard(image), [['load', { width: 100, height: 50 }]]);
 });
 
+test('a script that has set another source hears nothing of the one before', async () => {
+  await fresh();
+  const image = el('image', 'width:100px;height:50px', undefined, { src: 'late/before/half.png' });
+  await until(() => late.length, () => 'nobody asks for the picture');
+  shell.notifyResourceLoad(late.pop(), BYTES);
+  // It is shown, but scripts haven't heard of that yet.
+  for (const start = Date.now(); String(px(25, 25)) !== String(RED) && Date.now() - start < PATIENCE;);
+  image.setAttribute('src', 'images/none.png');
+  await told(1);
+  await frame();
+  eq(heard(image), [['error', { errMsg: 'load images/none.png fail' }]]);
+});
+
 test('an image outlives the window that was the first to show it', async () => {
   await fresh();
   await once((ready) => {

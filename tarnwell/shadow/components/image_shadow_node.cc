@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "tarnwell/css/developer_log.h"
 #include "tarnwell/runtime/runtime.h"
@@ -112,6 +114,13 @@ class ImageShadowNode final : public ElementNode<Image> {
     }
   }
 
+  // News of its picture: old ones if a script has given it another source meanwhile.
+  static void PostNews(const Image& image, std::function<void(ImageShadowNode&)> tell) {
+    image.PostToNode<ImageShadowNode>([src = image.props.src, tell = std::move(tell)](auto& node) {
+      if (src == node.props().src) tell(node);
+    });
+  }
+
   // The widget reports a picture once, maybe while a script has taken the image out of the page.
   void TellInPage(base::Closure tell) {
     if (IsConnected()) return tell();
@@ -149,13 +158,11 @@ class ImageShadowNode final : public ElementNode<Image> {
       const Image::Reports reports{
           .load =
               [](const Image& image, uint32_t width, uint32_t height) {
-                image.PostToNode<ImageShadowNode>(
-                    [=](ImageShadowNode& node) { node.OnLoad(width, height); });
+                PostNews(image, [=](ImageShadowNode& node) { node.OnLoad(width, height); });
               },
           .error =
               [](const Image& image, const std::string& src) {
-                image.PostToNode<ImageShadowNode>(
-                    [src](ImageShadowNode& node) { node.OnError(src); });
+                PostNews(image, [src](ImageShadowNode& node) { node.OnError(src); });
               },
           .texture_size =
               [](const Image& image, int64_t bytes) {
