@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace tarnwell::base {
@@ -30,20 +31,21 @@ constexpr size_t kHead = 4096;
 // no memory, for nobody writes there.
 struct Beginning {
   Beginning* next;
-  void* large_pages;
-  size_t length;
 };
 std::atomic<Beginning*> beginnings;
 
-void Advise(int advice) {
-  for (const Beginning* each = beginnings; each; each = each->next) {
-    madvise(each->large_pages, each->length, advice);
-  }
+std::span<char> LargePagesOf(void* block) {
+  const auto up_to_page = [](uintptr_t address) { return address / kLargePage * kLargePage; };
+  const auto start = reinterpret_cast<uintptr_t>(block);
+  const uintptr_t first = up_to_page(start + sizeof(Beginning) + kHead + kLargePage - 1);
+  return {reinterpret_cast<char*>(first), up_to_page(start + kBlock) - first};
 }
 
-uintptr_t FirstLargePage(const void* block) {
-  const auto inside = reinterpret_cast<uintptr_t>(block) + sizeof(Beginning) + kHead;
-  return (inside + kLargePage - 1) / kLargePage * kLargePage;
+void Advise(int advice) {
+  for (Beginning* each = beginnings; each; each = each->next) {
+    const std::span<char> pages = LargePagesOf(each);
+    madvise(pages.data(), pages.size(), advice);
+  }
 }
 
 }  // namespace
@@ -58,16 +60,17 @@ void UseLargePages(int blocks) {
     void* const block = std::malloc(kBlock);
     if (!block) break;
     taken.push_back(block);
+    const std::span<char> pages = LargePagesOf(block);
+    madvise(pages.data(), pages.size(), MADV_HUGEPAGE);
   }
+  // The end, too: what is free behind the last thing of a thread is never given back.
+  [[maybe_unused]] void* volatile end = std::malloc(1);
   for (void* const block : taken) {
-    const uintptr_t first = FirstLargePage(block);
-    const uintptr_t end = (reinterpret_cast<uintptr_t>(block) + kBlock) / kLargePage * kLargePage;
-    const size_t length = first - kHead - reinterpret_cast<uintptr_t>(block);
+    const size_t length = LargePagesOf(block).data() - kHead - static_cast<char*>(block);
     auto* const beginning = static_cast<Beginning*>(std::realloc(block, length));
-    *beginning = {beginnings, reinterpret_cast<void*>(first), end - first};
+    beginning->next = beginnings;
     while (!beginnings.compare_exchange_weak(beginning->next, beginning)) {
     }
-    madvise(beginning->large_pages, beginning->length, MADV_HUGEPAGE);
   }
 }
 

@@ -18,7 +18,8 @@ void UseLargePages(int blocks);
 // before it comes.
 void TouchMemory(size_t bytes);
 
-// Gives what is free back to the system. Until memory is touched again it comes in small pages.
+// Gives back to the system what is free. Until memory is touched it comes in small pages again, for
+// the system would make large ones of what is left, and take all of it.
 void GiveMemoryBack();
 
 }  // namespace tarnwell::base

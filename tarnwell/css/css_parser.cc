@@ -56,9 +56,10 @@ std::vector<CSSPropertyValue> ConvertInlineRule(bo::InlineRule* rule) {
 // A text is asked for again within a few hundred others, or it isn't a stable one.
 constexpr size_t kNewInlineStyles = 512;
 constexpr size_t kKnownInlineStyles = 512;
-// Pictures stand in styles, too.
+// Pictures stand in styles, too: icons come again with each row, photos would only take room.
 constexpr size_t kLongInlineStyle = 4096;
 constexpr size_t kLongInlineStyles = 64;
+constexpr size_t kLongestInlineStyle = 1 << 16;
 constexpr size_t kCachedSheets = 128;
 
 }  // namespace
@@ -76,6 +77,7 @@ base::RefPtr<CSSStyleDeclaration> CSSParser::ParseInlineStyleWithoutCache(const 
 }
 
 base::RefPtr<const CSSStyleDeclaration> CSSParser::ParseInlineStyle(const String& text) {
+  if (text.length() > kLongestInlineStyle) return ParseInlineStyleWithoutCache(text);
   if (text.length() > kLongInlineStyle) {
     if (auto* known = long_inline_styles_.Get(text)) return *known;
     base::RefPtr<const CSSStyleDeclaration> declaration = ParseInlineStyleWithoutCache(text);

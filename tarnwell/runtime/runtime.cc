@@ -169,7 +169,16 @@ void Runtime::ShutDownWindow(int32_t id, WindowContext context) {
         shared->window = nullptr;
         self->NotifyWindowDestroy(id);
         if (const auto client = self->http_client()) client->ForgetClosedWindows();
+        self->FreePicturesWithoutWindows();
       });
+}
+
+// The images that were used last are kept for the next page, which may never come.
+void Runtime::FreePicturesWithoutWindows() {
+  std::unique_lock lock(windows_mutex_);
+  if (!windows_.empty()) return;
+  lock.unlock();
+  ImageLoader::GetInstance().PurgeRuntime(ImageLoader::IdOf(GetWeakPtr()));
 }
 
 void Runtime::UpdateWindowViewport(int32_t window_id, float width, float height) {

@@ -139,6 +139,7 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
 
   WindowRef KnownWindow(int32_t id) const;  // With a warning if there is none.
   void ShutDownWindow(int32_t id, WindowContext context);
+  void FreePicturesWithoutWindows();
   std::shared_ptr<HttpClient> http_client() const;  // Null if nobody has asked for one.
 
   base::WeakPtrFactory weak_factory_;

@@ -33,7 +33,7 @@ let last_page = 1e6; // Beyond those that tests number themselves.
 // An open window keeps the process alive.
 function close() {
   shell?.destroyWindow(WINDOW);
-  shell = null;
+  shell = shown = null;
 }
 after(close);
 

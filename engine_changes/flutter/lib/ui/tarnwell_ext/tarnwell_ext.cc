@@ -83,7 +83,9 @@ void TarnwellExt::FreeMemory() const {
   const auto state = state_.lock();
   if (!state) return;
   Dart_CollectGarbage();
-  state->task_runners().io->PostTask([] { base::GiveMemoryBack(); });
+  // What belongs to the objects goes with tasks of this thread.
+  state->task_runners().ui->PostTask(
+      [io = state->task_runners().io] { io->PostTask([] { base::GiveMemoryBack(); }); });
 }
 
 }  // namespace engine
