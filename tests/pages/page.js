@@ -38,14 +38,16 @@ function close() {
 after(close);
 
 // Calls `start` with a function and waits for what that one gets.
-function once(start) {
-  return new Promise((resolve, reject) => {
-    const late = setTimeout(reject, PATIENCE, new Error(`nobody answered: ${start}`));
-    start((value) => {
-      clearTimeout(late);
-      resolve(value);
+async function once(start) {
+  let late; // It would keep the process if `start` throws.
+  try {
+    return await new Promise((resolve, reject) => {
+      late = setTimeout(reject, PATIENCE, new Error(`nobody answered: ${start}`));
+      start(resolve);
     });
-  });
+  } finally {
+    clearTimeout(late);
+  }
 }
 
 // The condition may be a promise's.
