@@ -4,6 +4,7 @@
 
 #include "engine/vm/instance_printer.h"
 #include "engine/vm/lib/string.h"
+#include "engine/vm/lib/to_string.h"
 #include "engine/vm/vm_entry.h"
 
 namespace vm {
@@ -70,12 +71,33 @@ std::string StackTraceText(const IsolateGroup&, StackTrace& trace) {
   return text;
 }
 
+namespace {
+std::string UnhandledText(const IsolateGroup& group, const UnhandledException& unhandled,
+                          const std::string& exception) {
+  return "Unhandled exception:\n" + exception + "\n" +
+         StackTraceText(group, To<StackTrace>(unhandled.stack_trace));
+}
+}  // namespace
+
 std::string ErrorText(const IsolateGroup& group, Value error) {
   if (auto* unhandled = As<UnhandledException>(error)) {
-    return "Unhandled exception:\n" + ToText(unhandled->exception, group.classes) + "\n" +
-           StackTraceText(group, To<StackTrace>(unhandled->stack_trace));
+    return UnhandledText(group, *unhandled, ToText(unhandled->exception, group.classes));
   }
   return ToText(static_cast<MessageError*>(ObjectAt(error))->message, group.classes);
+}
+
+std::string ErrorReport(Isolate& isolate, Value error) {
+  IsolateGroup& group = isolate.group;
+  auto* unhandled = As<UnhandledException>(error);
+  if (unhandled && IsProgramInstance(unhandled->exception)) {
+    try {
+      String& text = NewString(group.heap, ToStringOf(unhandled->exception));
+      return UnhandledText(group, *unhandled, ToUtf8(text));
+    } catch (...) {
+      ReenterIsolate(isolate);
+    }
+  }
+  return ErrorText(group, error);
 }
 
 // ---- Errors in flight -----------------------------------------------------------------------

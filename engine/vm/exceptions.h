@@ -33,6 +33,8 @@ Value CaughtError(Isolate& isolate);
 
 // What to tell a person about an error object.
 std::string ErrorText(const IsolateGroup& group, Value error);
+// The same once nobody will catch it any more: an object of the program says itself what it is.
+std::string ErrorReport(Isolate& isolate, Value error);
 std::string StackTraceText(const IsolateGroup& group, StackTrace& trace);
 
 }  // namespace vm

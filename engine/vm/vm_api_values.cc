@@ -347,7 +347,11 @@ const char* Dart_GetError(Dart_Handle handle) {
   const ApiCall call(__func__);
   const Value value = ValueOf(handle);
   if (!IsErrorObject(value)) return "";
-  return call.isolate.scope_zone().Copy(ErrorText(call.group, value));
+  const std::string report = [&] {
+    const ProgramEntry entry;
+    return ErrorReport(call.isolate, value);
+  }();
+  return call.isolate.scope_zone().Copy(report);
 }
 
 bool Dart_ErrorHasException(Dart_Handle handle) {

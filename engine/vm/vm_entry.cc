@@ -298,7 +298,9 @@ void LogUnhandledError() noexcept {
     throw;
   } catch (const ProgramError& error) {
     // Only a stack trace ends its line.
-    const std::string text = error.what();
+    const Value object = error.error();
+    const std::string text =
+        object.IsNull() ? error.what() : ErrorReport(*Thread::Current().isolate, object);
     Log(Stream::kError, text.ends_with('\n') ? text : text + "\n");
   } catch (const std::exception& error) {
     Log(Stream::kError, std::string("Unhandled exception:\n") + error.what() + "\n");

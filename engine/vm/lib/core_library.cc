@@ -588,7 +588,8 @@ Value FutureError(const Arguments& a) {
   return future.value();
 }
 Value FutureThen(const Arguments& a) {
-  return Then(CurrentIsolate(__func__), ReceiverOf<Future>(a), a[1], a[2]).value();
+  const Value on_error = a[2].IsNull() ? a[3] : a[2];
+  return Then(CurrentIsolate(__func__), ReceiverOf<Future>(a), a[1], on_error).value();
 }
 
 // ---- The library's own functions ------------------------------------------------------------
@@ -686,8 +687,8 @@ void BuildCoreLibrary(IsolateGroup& group, Class& top_level) {
   builder.Add(klass(k##owner##Class), name, parameters, false, function);
 #define S(owner, name, parameters, function) \
   builder.Add(klass(k##owner##Class), name, parameters, true, function);
-#define O(owner, name, parameters, optional, function) \
-  builder.Add(klass(k##owner##Class), name, parameters, false, function, optional);
+#define O(owner, name, parameters, optional, named, function) \
+  builder.Add(klass(k##owner##Class), name, parameters, false, function, optional, named);
 #define N(owner, name, parameters, named, function) \
   builder.AddFactory(klass(k##owner##Class), name, parameters, named, function);
 #define C(owner, optional, function) \

@@ -29,7 +29,8 @@ void ThrowNullError(Value selector) {
 void ThrowNotAssignable(TypeObject& type, TypeObject& expected, Value name) {
   std::string text =
       "type '" + TypeText(type) + "' is not a subtype of type '" + TypeText(expected) + "'";
-  if (As<String>(name)) text += " of '" + MemberText(name) + "'";
+  const std::string assigned = MemberText(name);  // casts assign to nothing
+  if (!assigned.empty()) text += " of '" + assigned + "'";
   ThrowError(kTypeErrorClass, text);
 }
 

@@ -95,17 +95,18 @@ class Synthesis {
   const std::string name_;
 };
 
-Function* Resolve(IsolateGroup& group, Class& klass, Value symbol, bool also_static) {
+// References may name abstract functions, but mean one that can run if there is any.
+Function* Resolve(IsolateGroup& group, Class& klass, Value symbol, bool is_reference) {
+  Function* abstract = nullptr;
   for (Class* level = &klass; level; level = As<Class>(level->superclass)) {
     if (level->state != Class::State::kCompleting) CompleteClass(group, *level);
     Function* function = OwnFunction(group, *level, symbol);
     if (!function) function = Synthesis(group, *level, symbol).Make();
-    if (function && (also_static || !function->is_static) &&
-        (also_static || !function->is_abstract)) {
-      return function;
-    }
+    if (!function || (function->is_static && !is_reference)) continue;
+    if (!function->is_abstract) return function;
+    if (!abstract) abstract = function;
   }
-  return nullptr;
+  return is_reference ? abstract : nullptr;
 }
 
 }  // namespace

@@ -18,7 +18,8 @@ class SyntaxTest : public BytecodeTest {
   }
 
   // abstract class Drink { toString(); operator ==(other); get hashCode; }
-  // class Tea extends Drink { toString() => 'tea'; }, class Water extends Drink {}
+  // class Tea extends Drink { toString() => 'tea'; }
+  // class Water extends Drink { inherited() => super.toString(); }
   static void AddDrinks(K& k) {
     auto& library = k.Library(kExtra);
     auto& drink = library.Class("Drink");
@@ -33,6 +34,10 @@ class SyntaxTest : public BytecodeTest {
     }
     F& text = library.classes[1].Method("toString");
     text.code.EntryFixed(1, 0).CheckStack(0).PushConstant(k.String("tea")).ReturnTOS();
+    F& inherited = library.classes[2].Method("inherited");
+    const Bytes super = k.Member(k.ClassOf(kExtra, "Drink"), "toString");
+    inherited.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
+    inherited.code.DirectCall(k.Direct(super, k.Descriptor(1)), 1).ReturnTOS();
   }
 };
 
@@ -69,7 +74,9 @@ TEST_F(SyntaxTest, AbstractMembersHideNothing) {
   AddDrinks(k);
   const Dart_Handle extra = Load(k);
   const Dart_Handle one = Call(extra, "makeWater"), other = Call(extra, "makeWater");
-  EXPECT_EQ("Instance of 'Water'", Text(Call(one, "toString")));
+  for (const char* name : {"toString", "inherited"}) {
+    EXPECT_EQ("Instance of 'Water'", Text(Call(one, name)));
+  }
   EXPECT_EQ("true false", Text(Call(one, "==", {one})) + " " + Text(Call(one, "==", {other})));
   EXPECT_EQ(Text(Dart_GetField(one, "hashCode")), Text(Dart_GetField(one, "hashCode")));
   const Dart_Handle list = Dart_NewList(1);
@@ -156,30 +163,38 @@ TEST_F(SyntaxTest, OperatorsOfTheCoreLibrary) {
   EXPECT_EQ("[null]", Text(list));
 }
 
-// An async function that fails: fail(x).then(null).then(null, (error) => null), and fail(x) alone.
+// An async function that fails: fail(x).then(null).then(null, (error) => null), the same with
+// onError: (error) => null, and fail(x) alone.
 TEST_F(SyntaxTest, ErrorsThatNobodyWaitsForAreReported) {
   static std::string logged;
   logged.clear();
   Dart_SetLogHandler([](int, const char* text) { logged += text; });
   K k;
+  AddDrinks(k);
   auto& library = k.Library(kExtra);
   F& fail = library.Function("fail", {{"x", {}}});
   fail.flags |= F::kAsync;
   fail.code.EntrySuspendableOptional(1, 0, 0).CheckStack(0).Push(1).Throw(0);
-  F& handle = library.Function("handle", {{"x", {}}});
-  auto& handler = handle.Closure();
-  handler.signature.parameters = {{"error", {}}};
-  handler.code.EntryFixed(2, 0).CheckStack(0).PushNull().ReturnTOS();
-  handle.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
-  handle.code.DirectCall(k.Direct(k.FunctionOf(kExtra, "fail"), k.Descriptor(1)), 1).PushNull();
-  handle.code.DynamicCall(k.Dynamic("then", k.Descriptor(2)), 2).PushNull();
-  handle.code.AllocateClosure(k.ClosureFunction(0));
-  handle.code.DynamicCall(k.Dynamic("then", k.Descriptor(3)), 3).ReturnTOS();
+  const std::pair<const char*, std::vector<std::string>> kHandlers[] = {
+      {"handle", {}}, {"handleByName", {"onError"}}};
+  for (const auto& [name, names] : kHandlers) {
+    F& handle = library.Function(name, {{"x", {}}});
+    auto& handler = handle.Closure();
+    handler.signature.parameters = {{"error", {}}};
+    handler.code.EntryFixed(2, 0).CheckStack(0).PushNull().ReturnTOS();
+    handle.code.EntryFixed(1, 0).CheckStack(0).Push(-5);
+    handle.code.DirectCall(k.Direct(k.FunctionOf(kExtra, "fail"), k.Descriptor(1)), 1).PushNull();
+    handle.code.DynamicCall(k.Dynamic("then", k.Descriptor(2)), 2).PushNull();
+    handle.code.AllocateClosure(k.ClosureFunction(0));
+    handle.code.DynamicCall(k.Dynamic("then", k.Descriptor(3, names)), 3).ReturnTOS();
+  }
   const Dart_Handle extra = Load(k);
-  Call(extra, "handle", {String("expected")});
+  for (const auto& [name, names] : kHandlers) {
+    EXPECT_FALSE(Dart_IsError(Call(extra, name, {String("expected")}))) << name;
+  }
   EXPECT_EQ("", logged);
-  Call(extra, "fail", {String("lost")});
-  EXPECT_THAT(logged, HasSubstr("Unhandled exception:\nlost"));
+  Call(extra, "fail", {Call(extra, "makeTea")});
+  EXPECT_THAT(logged, HasSubstr("Unhandled exception:\ntea\n"));
   Dart_SetLogHandler(nullptr);
 }
 
