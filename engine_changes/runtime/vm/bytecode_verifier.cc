@@ -15,6 +15,7 @@ namespace {
 constexpr int32_t kDeepest = 100000;  // the interpreter's stack has little more words
 constexpr int32_t kUnknown = -1;
 constexpr int kFrameWords = 4;
+constexpr int32_t kAwait = 0;  // of instructions that wait; functions that yield have others
 
 class Verifier {
  public:
@@ -164,6 +165,9 @@ class Verifier {
       case kSuspend:
       case kSuspendableReturnTOS:
         if (!is_suspendable_) Fail(at, "waits without an entry for it");
+        if (operands.values[0] != kAwait) {
+          KernelFatal("%s yields values: %s", QualifiedName(function_).c_str(), kUnimplementedCode);
+        }
         break;
       default:
         break;
@@ -228,6 +232,9 @@ class Verifier {
     const bool has_receiver =
         OpcodeOf(code_[at]) != kDirectCall && OpcodeOf(code_[at]) != kUncheckedDirectCall;
     if (has_receiver && descriptor.positional < 1) Fail(at, "calls nobody");
+    if (!has_receiver && To<Function>(PoolAt(operands.values[0])).is_abstract) {
+      Fail(at, "calls an abstract function");
+    }
   }
 
   Value PoolAt(int64_t index) const { return pool_.data()[index]; }

@@ -11,12 +11,8 @@ using enum vm::KernelBytecode::Opcode;
 
 namespace vm {
 
-// The operand of instructions that wait. Functions that yield values have others.
-constexpr uint8_t kAwait = 0;
-
 bool Activation::Suspend(bool returns) {
   return Guard([&] {
-    if (pc[-1] != kAwait) Unimplemented(function());
     group.CollectIfNeeded(thread);
     auto* state = As<SuspendState>(f[0]);
     const bool is_first = !state;

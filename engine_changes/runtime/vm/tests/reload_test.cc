@@ -145,6 +145,19 @@ TEST_F(ReloadTest, WhatDoesntFitIsTakenBackWhole) {
        [](K& k) { CallMissing(k, k.Library(kMain).Function("helper")); }},
       {"Unable to find function missing",
        [](K& k) { CallMissing(k, k.Library(kMain).Class("New").Method("help")); }},
+      {"New.help yields values: unimplemented code",
+       [](K& k) {
+         F& help = k.Library(kMain).Class("New").Method("help");
+         help.code.EntrySuspendableOptional(1, 0, 0).PushNull().Suspend(1).ReturnTOS();
+       }},
+      {"The bytecode of New.help calls an abstract function",
+       [](K& k) {
+         auto& klass = k.Library(kMain).Class("New");
+         klass.Method("help").code.EntryFixed(1, 0).CheckStack(0).Push(-5).DirectCall(
+             k.Direct(k.Member(k.ClassOf(kMain, "New"), "missing"), k.Descriptor(1)), 1);
+         klass.functions.back().code.ReturnTOS();
+         klass.Method("missing", F::kAbstract);
+       }},
   };
   for (const auto& [reason, change] : kCases) {
     K k;
