@@ -221,7 +221,8 @@ int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
     ++pushed;
   }
   constexpr double kNoise = 1e-3;
-  if (std::max(std::abs(rest.x), std::abs(rest.y)) > kNoise && CanGlide()) {
+  if (std::max(std::abs(rest.x), std::abs(rest.y)) > kNoise && movement_ &&
+      movement_->motion == Motion::kGlides) {
     TransformationMatrix move;
     move.Translate3d(rest.x, rest.y, 0);
     const auto filter = ui::Make<ui::ImageFilter>();
@@ -233,32 +234,48 @@ int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   return pushed;
 }
 
+template <typename Function>
+void RenderLayoutNode::ForEachMovingSibling(Function visit) const {
+  if (!parent()) return;
+  for (RenderObject* other = parent()->first_child(); other; other = other->next_sibling()) {
+    if (other == this || other->role_ != LayoutRole::kNode) continue;
+    const auto& movement = static_cast<RenderLayoutNode*>(other)->movement_;
+    if (movement && movement->motion != Motion::kNone) visit(*movement);
+  }
+}
+
 // Two that move side by side keep to whole pixels: with a soft edge of each, the ground would shine
 // through where they touch.
 bool RenderLayoutNode::CanGlide() const {
-  if (!movement_ || !movement_->glides) return false;
-  for (const RenderObject* other = parent()->first_child(); other; other = other->next_sibling()) {
-    if (other == this || other->role_ != LayoutRole::kNode) continue;
-    const auto& movement = static_cast<const RenderLayoutNode*>(other)->movement_;
-    if (movement && movement->glides) return false;
-  }
-  for (const RenderObject* inner = this; inner; inner = NextBelow(*this, inner)) {
+  bool is_alone = true;
+  ForEachMovingSibling([&](Movement& other) {
+    other.motion = Motion::kSteps;
+    is_alone = false;
+  });
+  for (const RenderObject* inner = this; inner && is_alone; inner = NextBelow(*this, inner)) {
     if (inner->ShowsGround()) return false;
   }
-  return true;
+  return is_alone;
 }
 
 // The second change in a short time is a movement.
 void RenderLayoutNode::TransformChanged() {
   constexpr TimeDelta kPause = std::chrono::milliseconds(100);
   if (!movement_) movement_ = std::make_unique<Movement>();
-  movement_->glides = movement_->ends.IsSet();
+  Motion& motion = movement_->motion;
+  if (!movement_->ends.IsSet()) {
+    motion = Motion::kNone;
+  } else if (motion == Motion::kNone) {
+    motion = CanGlide() ? Motion::kGlides : Motion::kSteps;
+  }
   movement_->ends.Set(*this, kPause);
   MarkLayerChanged();
 }
 
 bool RenderLayoutNode::Animate(TimePoint) {
-  if (movement_ && movement_->ends.Rings() && std::exchange(movement_->glides, false)) {
+  if (movement_ && movement_->ends.Rings() &&
+      std::exchange(movement_->motion, Motion::kNone) != Motion::kNone) {
+    ForEachMovingSibling([](Movement& other) { other.motion = Motion::kNone; });  // Found anew.
     MarkLayerChanged();
   }
   return false;

@@ -101,6 +101,8 @@ class RenderLayoutNode : public RenderObject {
   bool Covers(Point point) const;
   TransformationMatrix MatrixAroundOrigin() const;
   bool CanGlide() const;
+  template <typename Function>
+  void ForEachMovingSibling(Function visit) const;
   Point PlaceInParent() const;
 
   const Peer peer_;
@@ -114,9 +116,11 @@ class RenderLayoutNode : public RenderObject {
   const bool is_part_;
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
+  // From one whole pixel to the next, or by any part of one. Known for the whole movement.
+  enum class Motion : uint8_t { kNone, kSteps, kGlides };
   struct Movement {
     Alarm ends;  // unless the matrix changes once more
-    bool glides = false;
+    Motion motion = Motion::kNone;
   };
   std::unique_ptr<Movement> movement_;  // null until the matrix changes
   tarnwell::EdgeInsets insets_;         // that the content has been laid out with
