@@ -213,6 +213,7 @@ Value StringMultiply(const Arguments& a) {
     ThrowError(kArgumentErrorClass, "The text would be too long.");
   }
   std::u16string text;
+  text.reserve(times > 0 ? times * units.size() : 0);
   for (int64_t i = 0; i < times; ++i) text += units;
   return NewString(Group().heap, text).value();
 }
