@@ -277,8 +277,9 @@ void ObserveIntersection(ShadowNode& self, const PlainJSValue& margins,
       });
 }
 
-void CreateIntersectionObserver(ShadowNode& self, const PlainJSValue&, const PlainJSValue& margins,
-                                const PlainJSValue& thresholds, const ScriptFunctionPtr& callback) {
+void CreateIntersectionObserver(ShadowNode& self, const UnreadArgument&,
+                                const PlainJSValue& margins, const PlainJSValue& thresholds,
+                                const ScriptFunctionPtr& callback) {
   ObserveIntersection(self, margins, thresholds, callback);
 }
 

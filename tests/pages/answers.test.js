@@ -63,12 +63,14 @@ test('what a page gets wrong is told', async () => {
   eq(logs.splice(1), ['nothing is shown: startRender has to come after attach']);
 });
 
-test('of what an element is given it reads the attributes that it knows', async () => {
+test('of what an element is given it reads only what it makes something of', async () => {
   await page();
   const touched = [];
   const tree = { get parent() { return touched.push('parent'); } }; // It may lead to the whole program.
   for (const tag of ['view', 'scrollview', 'image']) {
-    el(tag, '', undefined, { node: tree }).setAttributes({ node: tree, hidden: true });
+    const element = el(tag, '', undefined, { node: tree });
+    element.setAttributes({ node: tree, hidden: true });
+    element.createIntersectionObserver(tree, null, [0], () => {});
   }
   eq(touched, []);
 });
