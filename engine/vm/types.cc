@@ -190,8 +190,16 @@ class Instantiation {
       return TypeParameterType(group_, Value(), type.index - own_parameters, type.nullable);
     }
     TypeObject& argument =
-        TypeArgumentAt(group_, of_class ? class_arguments_ : function_arguments_, type.index);
+        of_class ? TypeArgumentAt(group_, class_arguments_, PlaceOf(To<Class>(type.klass), type))
+                 : TypeArgumentAt(group_, function_arguments_, type.index);
     return type.nullable ? WithNullability(group_, argument, true) : argument;
+  }
+
+  // Behind those of the superclasses, which a factory doesn't get.
+  int64_t PlaceOf(const Class& klass, const TypeObject& parameter) const {
+    const bool has_all = TypesOf(class_arguments_).size() >= klass.type_argument_count;
+    const int64_t inherited = klass.type_argument_count - klass.own_type_parameters;
+    return parameter.index + (has_all ? inherited : 0);
   }
 
   IsolateGroup& group_;

@@ -30,6 +30,12 @@ TEST_F(ProgramInBytecodeTest, DynamicCallsCheckWhatTheyPass) {
   put.code.Push(-6).LoadFieldTOS(k.InstanceField(k.FieldOf(box, "value"))).ReturnTOS();
   library.Class("IntBox").super_type = k.Generic(box, {k.Core("int")});
 
+  // Pair<A, B> extends Box<A>
+  const Bytes pair = k.ClassOf(kExtra, "Pair");
+  auto& pairs = library.Class("Pair");
+  pairs.type_parameters = {{"A", {}}, {"B", {}}};
+  pairs.super_type = k.Generic(box, {k.TypeParameter(pair, 0)});
+
   // Node extends Base<Node>
   library.Class("Base").type_parameters = {{"T", {}}};
   library.Class("Node").super_type =
@@ -38,6 +44,10 @@ TEST_F(ProgramInBytecodeTest, DynamicCallsCheckWhatTheyPass) {
   F& make = library.Function("make");
   make.code.EntryFixed(0, 0).PushConstant(k.Object(k.TypeArguments({k.Core("int")})));
   make.code.PushConstant(k.Object(box)).AllocateT().ReturnTOS();
+  F& make_pair = library.Function("makePair");
+  make_pair.code.EntryFixed(0, 0).PushConstant(
+      k.Object(k.TypeArguments({k.Core("int"), k.Core("String")})));
+  make_pair.code.PushConstant(k.Object(pair)).AllocateT().ReturnTOS();
   for (const char* name : {"IntBox", "Node"}) {
     F& f = library.Function(std::string("make") + name);
     f.code.EntryFixed(0, 0).Allocate(k.Object(k.ClassOf(kExtra, name))).ReturnTOS();
@@ -50,7 +60,7 @@ TEST_F(ProgramInBytecodeTest, DynamicCallsCheckWhatTheyPass) {
   set.code.DynamicCall(k.Dynamic("set:value", k.Descriptor(2)), 2).ReturnTOS();
 
   const Dart_Handle extra = Load(k);
-  for (const char* maker : {"make", "makeIntBox"}) {
+  for (const char* maker : {"make", "makeIntBox", "makePair"}) {
     const Dart_Handle made = Call(extra, maker);
     EXPECT_EQ("5", Text(Call(extra, "call", {made, Int(5)}))) << maker;
     for (const char* way : {"call", "set"}) {
