@@ -35,7 +35,7 @@ void Window::Visit(vm::Visitor& visitor) const {
   snapshots_.Visit(visitor);
   fonts_.Visit(visitor);
   paragraph_builders_.Visit(visitor);
-  for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) {
+  for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &moving_, &reported_}) {
     for (const RenderObject* object : *objects) visitor.Visit(object);
   }
   for (const Waiting& waiting : waiting_) visitor.Visit(waiting.object);
@@ -95,7 +95,8 @@ void Window::ShutDown() {
   pages_->Close();
   DetachWhoLeft();
   Detach(*pages_);
-  for (auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) objects->clear();
+  for (auto* objects : {&came_, &left_, &hosts_, &animated_, &moving_, &reported_})
+    objects->clear();
   waiting_.clear();
 }
 
@@ -121,6 +122,9 @@ void Window::ReportBox(RenderLayoutNode& node) {
   reported_.push_back(&node);
   NeedsFrame();
 }
+
+void Window::Moves(RenderLayoutNode& node) { moving_.push_back(&node); }
+void Window::Rests(RenderLayoutNode& node) { std::erase(moving_, &node); }
 
 void Window::Settle() {
   if (is_in_frame_ || is_closed_) return;
@@ -255,6 +259,7 @@ void Window::LayOut() {
 
 void Window::Render() {
   if (!pages_->content_changed_) return;
+  RenderLayoutNode::ChooseWhoGlides(moving_, metrics_.size);
   const HandleScope scope;
   const ui::Ref<ui::Scene> scene =
       Painter::MakeScene(*pages_, [this](ui::Ref<ui::SceneBuilder> builder) {

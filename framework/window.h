@@ -67,6 +67,8 @@ class Window : public vm::NativeObject {
   void Left(RenderObject& object) { left_.push_back(&object); }
   void Animate(RenderObject& object);
   void AnimateAfter(RenderObject& object, TimeDelta time);
+  void Moves(RenderLayoutNode& node);
+  void Rests(RenderLayoutNode& node);
   // Its box is told behind the next frame.
   void ReportBox(RenderLayoutNode& node);
   void Settle();
@@ -138,6 +140,7 @@ class Window : public vm::NativeObject {
   std::vector<RenderObject*> hosts_;  // whose layout is due
   std::vector<RenderObject*> animated_;
   std::vector<Waiting> waiting_;
+  std::vector<RenderObject*> moving_;
   std::vector<RenderObject*> reported_;
 };
 

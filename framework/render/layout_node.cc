@@ -22,6 +22,29 @@ namespace {
 
 constexpr double kUnbounded = std::numeric_limits<double>::infinity();
 
+// Unlike IsDisplayed: not on covered pages, nor on those that have gone while their scripts go on.
+bool IsPainted(const RenderObject& object) {
+  if (!object.attached()) return false;
+  const RenderObject* above = &object;
+  while (above && !above->IsGone()) above = above->parent();
+  return !above;
+}
+
+// Whether one box ends where the other begins, to a point: they lie neither apart nor over each
+// other.
+bool AreEdgeToEdge(const engine::Rect& a, const engine::Rect& b) {
+  const float across = std::min(a.right, b.right) - std::max(a.left, b.left);
+  const float down = std::min(a.bottom, b.bottom) - std::max(a.top, b.top);
+  return std::abs(std::min(across, down)) < 1;
+}
+
+bool HoldsGlass(const RenderObject& object) {
+  for (const RenderObject* inner = &object; inner; inner = NextBelow(object, inner)) {
+    if (inner->ShowsGround()) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // ---- Connector ------------------------------------------------------------------------------
@@ -221,8 +244,7 @@ int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
     ++pushed;
   }
   constexpr double kNoise = 1e-3;
-  if (std::max(std::abs(rest.x), std::abs(rest.y)) > kNoise && movement_ &&
-      movement_->motion == Motion::kGlides) {
+  if (movement_ && movement_->glides && std::max(std::abs(rest.x), std::abs(rest.y)) > kNoise) {
     TransformationMatrix move;
     move.Translate3d(rest.x, rest.y, 0);
     const auto filter = ui::Make<ui::ImageFilter>();
@@ -234,48 +256,55 @@ int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   return pushed;
 }
 
-template <typename Function>
-void RenderLayoutNode::ForEachMovingSibling(Function visit) const {
-  if (!parent()) return;
-  for (RenderObject* other = parent()->first_child(); other; other = other->next_sibling()) {
-    if (other == this || other->role_ != LayoutRole::kNode) continue;
-    const auto& movement = static_cast<RenderLayoutNode*>(other)->movement_;
-    if (movement && movement->motion != Motion::kNone) visit(*movement);
+// Two that touch while they move keep to whole pixels: with a soft edge of each, the ground would
+// shine through between them. So do all when many move, for each has to be put together by itself.
+void RenderLayoutNode::ChooseWhoGlides(const std::vector<RenderObject*>& moving, Size window) {
+  struct Seen {
+    RenderLayoutNode* node;
+    engine::Rect box;
+  };
+  for (RenderObject* object : moving) {
+    auto& node = static_cast<RenderLayoutNode&>(*object);
+    node.movement_->glides = false;
+    if (node.content_changed_) node.movement_->holds_glass.reset();
   }
-}
-
-// Two that move side by side keep to whole pixels: with a soft edge of each, the ground would shine
-// through where they touch.
-bool RenderLayoutNode::CanGlide() const {
-  bool is_alone = true;
-  ForEachMovingSibling([&](Movement& other) {
-    other.motion = Motion::kSteps;
-    is_alone = false;
-  });
-  for (const RenderObject* inner = this; inner && is_alone; inner = NextBelow(*this, inner)) {
-    if (inner->ShowsGround()) return false;
+  std::vector<Seen> seen;
+  for (RenderObject* object : moving) {
+    if (!IsPainted(*object)) continue;
+    const Size size = object->size();
+    const engine::Rect box = ToEdges(object->InWindow({0, 0, size.width, size.height}));
+    if (box.Intersect({0, 0, window.width, window.height}).IsEmpty()) continue;
+    constexpr size_t kMost = 20;
+    if (seen.size() == kMost) return;
+    seen.push_back({static_cast<RenderLayoutNode*>(object), box});
   }
-  return is_alone;
+  for (const auto& [node, box] : seen) {
+    const auto touches = [&](const Seen& other) {
+      return other.node != node && AreEdgeToEdge(box, other.box);
+    };
+    if (std::ranges::any_of(seen, touches)) continue;
+    std::optional<bool>& holds_glass = node->movement_->holds_glass;
+    if (!holds_glass) holds_glass = HoldsGlass(*node);
+    node->movement_->glides = !*holds_glass;
+  }
 }
 
 // The second change in a short time is a movement.
 void RenderLayoutNode::TransformChanged() {
   constexpr TimeDelta kPause = std::chrono::milliseconds(100);
-  if (!movement_) movement_ = std::make_unique<Movement>();
-  Motion& motion = movement_->motion;
-  if (!movement_->ends.IsSet()) {
-    motion = Motion::kNone;
-  } else if (motion == Motion::kNone) {
-    motion = CanGlide() ? Motion::kGlides : Motion::kSteps;
+  if (!movement_) {
+    movement_ = std::make_unique<Movement>();
+  } else if (!std::exchange(movement_->is_known, true)) {
+    window().Moves(*this);
   }
   movement_->ends.Set(*this, kPause);
   MarkLayerChanged();
 }
 
 bool RenderLayoutNode::Animate(TimePoint) {
-  if (movement_ && movement_->ends.Rings() &&
-      std::exchange(movement_->motion, Motion::kNone) != Motion::kNone) {
-    ForEachMovingSibling([](Movement& other) { other.motion = Motion::kNone; });  // Found anew.
+  if (!movement_ || !movement_->ends.Rings()) return false;
+  if (std::exchange(movement_, nullptr)->is_known) {
+    window().Rests(*this);
     MarkLayerChanged();
   }
   return false;

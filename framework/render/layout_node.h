@@ -1,5 +1,9 @@
 #pragma once
 
+#include <memory>
+#include <optional>
+#include <vector>
+
 #include "framework/render/alarm.h"
 #include "framework/render/intersections.h"
 #include "framework/render/render_object.h"
@@ -78,6 +82,8 @@ class RenderLayoutNode : public RenderObject {
 
   void SetMatrix(const double* matrix);
   void TransformChanged();
+  // Before a frame is painted, for the nodes of a window that move.
+  static void ChooseWhoGlides(const std::vector<RenderObject*>& moving, Size window);
   void SetOrigin(TransformOrigin origin);
   void SetPointerEvents(PointerEvents mode) { pointer_events_ = mode; }
   void SetListenerOption(bool option);
@@ -100,9 +106,6 @@ class RenderLayoutNode : public RenderObject {
   void ReadWhetherItTakesPlace();
   bool Covers(Point point) const;
   TransformationMatrix MatrixAroundOrigin() const;
-  bool CanGlide() const;
-  template <typename Function>
-  void ForEachMovingSibling(Function visit) const;
   Point PlaceInParent() const;
 
   const Peer peer_;
@@ -116,13 +119,13 @@ class RenderLayoutNode : public RenderObject {
   const bool is_part_;
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
-  // From one whole pixel to the next, or by any part of one. Known for the whole movement.
-  enum class Motion : uint8_t { kNone, kSteps, kGlides };
   struct Movement {
-    Alarm ends;  // unless the matrix changes once more
-    Motion motion = Motion::kNone;
+    Alarm ends;                       // unless the matrix changes once more
+    bool is_known = false;            // to the window: this is more than one change
+    std::optional<bool> holds_glass;  // unknown when its content has changed
+    bool glides = false;              // it may lie between pixels
   };
-  std::unique_ptr<Movement> movement_;  // null until the matrix changes
+  std::unique_ptr<Movement> movement_;  // null at rest
   tarnwell::EdgeInsets insets_;         // that the content has been laid out with
   // Kept, for lists ask until they hear that the element has gone.
   bool stands_apart_ = false, is_hidden_ = false;

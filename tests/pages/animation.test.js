@@ -74,18 +74,17 @@ test('what moves glides, and no line shows between boxes that touch', async () =
   const { ctx, root } = await page();
   ctx.appendStyleSheet(`@keyframes drift { to { transform: translate(20px, 7px) } }
     .moves { animation: drift 3s linear infinite alternate }`);
-  const boxes = (parent, name) => {
-    for (let i = 0; i < 4; i++) el('view', 'width:20.6px;height:20px;background-color:#000', parent).setClass(name);
-  };
-  // A parent that moves with its children, children that move side by side, and pages of a swiper.
+  const box = 'width:20.6px;height:20px;background-color:#000';
+  // A parent that moves with its children, boxes that move side by side, and pages of a swiper.
   const row = 'flex-direction:row;width:90px;height:20px;margin-bottom:20px';
   const parent = el('view', row);
   parent.setClass('moves');
-  boxes(parent, '');
-  boxes(el('view', row), 'moves');
+  for (let i = 0; i < 4; i++) el('view', box, parent);
+  const neighbours = el('view', row);
+  for (let i = 0; i < 4; i++) el('view', box, el('view', '', neighbours)).setClass('moves');
   const swiper = el('swiper', 'width:61.2px;height:20px', root, { duration: 2000, displayMultipleItems: 2 });
   for (let i = 0; i < 5; i++) el('view', 'height:20px;background-color:#000', el('swiper-item', '', swiper));
-  const glass = el('view', 'width:60px;height:20px;backdrop-filter:invert(1)', el('view', 'margin-top:20px'));
+  const glass = el('view', 'width:60px;height:20px;margin-top:20px;backdrop-filter:invert(1)');
   glass.setClass('moves');
   await frame();
   swiper.setAttribute('current', 3);
