@@ -46,8 +46,8 @@ void MessageLoopImpl::Close() {
 }
 
 void MessageLoopImpl::FlushTasks() {
-  const std::vector<Closure> tasks = MessageLoopTaskQueues::Instance().TakeDueTasks(queue_id_);
-  for (const Closure& task : tasks) {
+  for (Closure& due : MessageLoopTaskQueues::Instance().TakeDueTasks(queue_id_)) {
+    const Closure task = std::move(due);  // What it holds goes before the next one runs.
     RunMonitored(task);
     RunObservers();
   }
