@@ -31,6 +31,10 @@ std::shared_ptr<const BufferWrap> HandleDataUrl(const std::string& url) {
   return BufferWrap::CreateWithoutCopy(*bytes, bytes);
 }
 
+bool UsesNetwork(std::string_view url) {
+  return url.starts_with("http:") || url.starts_with("https") || url.starts_with("//");
+}
+
 // A data URL may be megabytes long.
 std::string_view ForLog(const std::string& url) { return std::string_view(url).substr(0, 200); }
 
@@ -75,10 +79,6 @@ void ImageLoader::ForgetFiles(int64_t runtime_id) {
 }
 
 // ---- Bytes -------------------------------------------------------------------------------------
-
-bool ImageLoader::UsesNetwork(std::string_view url) {
-  return url.starts_with("http:") || url.starts_with("https") || url.starts_with("//");
-}
 
 std::optional<uint32_t> ImageLoader::FetchImageRawData(
     RuntimeRef runtime, const WindowRef& window, std::string url,
@@ -186,7 +186,8 @@ ImagePtr ImageLoader::GetBestFitImageFromCache(RuntimeRef runtime, const std::st
 // ---- The images used last ----------------------------------------------------------------------
 
 void ImageLoader::Admit(std::shared_ptr<ImageSource> source, const ImagePtr& image) {
-  const int64_t bytes = image->GetTextureSize();
+  // A URL may hold the picture itself.
+  const int64_t bytes = image->GetTextureSize() + std::ssize(source->url());
   while (!cache_list_.empty() &&
          (cache_list_.size() >= limits_.images || cache_memory_ + bytes > limits_.bytes)) {
     Drop(std::prev(cache_list_.end()));

@@ -82,7 +82,6 @@ class ImageLoader {
 
   // --- For the sources ---
 
-  static bool UsesNetwork(std::string_view url);
   void StopDecoding(const ImageSource& source);
   void MarkUsed(const TarnwellImage& image);
   void Forget(const ImageSource& source);

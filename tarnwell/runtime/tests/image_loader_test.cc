@@ -187,6 +187,16 @@ TEST_F(ImageLoaderTest, KeepsTheLastOnesAndAllThatAreShown) {
   Settle();
   EXPECT_TRUE(place->image);
   EXPECT_EQ(small.GetImageFromCache(runtime_->GetWeakPtr(), "a", 0, 0), place->image);
+
+  // A long name takes as much room as a picture.
+  ImageLoader medium({.bytes = 2 * 4 * 100 * 50 - 1});
+  for (const size_t length : {1, 4 * 100 * 50}) {
+    const std::string url(length, 'a');
+    auto shown = Show(medium, url);
+    Settle();
+    shown = nullptr;
+    EXPECT_EQ(medium.GetImageFromCache(runtime_->GetWeakPtr(), url, 0, 0) != nullptr, length == 1);
+  }
 }
 
 TEST_F(ImageLoaderTest, DrawsOtherSizesFromTheSameBytes) {
