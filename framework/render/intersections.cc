@@ -99,16 +99,15 @@ void Intersections::Report(Size window) {
   for (RenderLayoutNode* node : nodes) {
     Observation* observation = node->observation();
     if (!observation) continue;
-    const IntersectionReport report = Measure(*node, window, observation->margin);
+    IntersectionReport report = Measure(*node, window, observation->margin);
     const size_t passed = report.is_intersecting
                               ? std::ranges::upper_bound(observation->thresholds, report.ratio) -
                                     observation->thresholds.begin()
                               : 0;
+    // Who asks for a half isn't told that less than that is seen, as of a page next to this one.
+    report.is_intersecting = passed > 0;
     const bool is_first = !std::exchange(observation->was_told, true);
-    const bool touch_changed =
-        std::exchange(observation->touched, report.is_intersecting) != report.is_intersecting;
-    const bool share_changed = std::exchange(observation->passed, passed) != passed;
-    if (is_first || touch_changed || share_changed) {
+    if (std::exchange(observation->passed, passed) != passed || is_first) {
       vm::CallHandler(YogaTriggerIntersection, node->peer(), report);
     }
   }

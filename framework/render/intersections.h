@@ -16,7 +16,7 @@ struct Observation {
   std::vector<float> thresholds;  // rising
   EdgeInsets margin;              // around the window, and scroll views in it
   // As told last.
-  bool was_told = false, touched = false;
+  bool was_told = false;
   size_t passed = 0;
 };
 

@@ -275,13 +275,15 @@ TEST(PageTest, ObserversHearWhenAShareIsPassed) {
   window.Settle();
   ASSERT_EQ(1u, window.intersections.size());
   EXPECT_FLOAT_EQ(0.5f, window.intersections[0].ratio);
+  EXPECT_FALSE(window.intersections[0].is_intersecting);  // not as much of it as asked for
   EXPECT_EQ((Rect{0, 90, 100, 10}), window.intersections[0].intersection_rect);
   root.ScrollTo(1);
   window.Settle();
   EXPECT_EQ(1u, window.intersections.size());
   root.ScrollTo(5);
   window.Settle();
-  EXPECT_EQ(2u, window.intersections.size());
+  ASSERT_EQ(2u, window.intersections.size());
+  EXPECT_TRUE(window.intersections[1].is_intersecting);
   box.parent->Remove(box);
   window.Settle();
   ASSERT_EQ(3u, window.intersections.size());
