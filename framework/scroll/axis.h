@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <string_view>
 
@@ -49,6 +50,8 @@ class Axis {
   void EaseTo(double to, double seconds, std::string_view easing);
   // The place to which a script moves it has another one by now.
   void Redirect(double to);
+  // That place, also beyond the range; NaN: no script moves it.
+  double Goal() const { return movement_.As<Ease>() ? wanted_ : NAN; }
   void Stop() { movement_ = Movement(); }
   bool IsMoving() const { return !movement_.IsOver(); }
   // Whether the content moves by itself, without a script. What only creeps looks at rest.

@@ -27,8 +27,7 @@ Point ScrollContent::PlaceOf(const RenderObject& object) const {
   return place;
 }
 
-double ScrollContent::StartOf(const RenderObject& object) const {
-  const Point place = PlaceOf(object);
+double ScrollContent::StartAt(Point place, const RenderObject& object) const {
   const double along = IsHorizontal() ? place.x : place.y;
   if (!props.reverse) return along;
   return (IsHorizontal() ? size.width : size.height) - along - LengthOf(object);

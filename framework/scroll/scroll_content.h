@@ -29,7 +29,8 @@ class ScrollContent {
   bool Holds(const RenderObject& object) const;
   Point PlaceOf(const RenderObject& object) const;
   // On the main way.
-  double StartOf(const RenderObject& object) const;
+  double StartOf(const RenderObject& object) const { return StartAt(PlaceOf(object), object); }
+  double StartAt(Point place, const RenderObject& object) const;  // where it lies at this one
   double LengthOf(const RenderObject& object) const {
     return IsHorizontal() ? object.size().width : object.size().height;
   }

@@ -43,6 +43,13 @@ void ScrollTarget::MoveTo(const RenderObject& row, const ScrollIntoViewOptions& 
   content_.view.MarkNeedsLayout();
 }
 
+// As after a jump, rows at the end may still be on their way.
+void ScrollTarget::Arrive(const Axis& axis, double goal) {
+  if (&axis != &content_.main() || row_ || !(goal > axis.offset())) return;
+  beyond_end_ = goal;
+  content_.view.MarkNeedsLayout();
+}
+
 // ---- What one sees stays --------------------------------------------------------------------
 
 void ScrollTarget::Begin(bool has_sections) {
@@ -56,10 +63,13 @@ void ScrollTarget::Begin(bool has_sections) {
 // pages have some around their rows. In smaller ones, words may lie in the middle of their row, and
 // move when that gets higher.
 void ScrollTarget::AddAnchors(const Children& rows, double whole) {
+  if (rows.empty()) return;
+  const Point around = content_.PlaceOf(*rows.front()->parent());  // found once for thousands
   const double seen = content_.main().offset(), view = content_.main().view();
   const double smallest = holds_ ? 0 : view / 2;
   for (const RenderObject* row : rows) {
-    const double start = content_.StartOf(*row), length = content_.LengthOf(*row);
+    const Point place{around.x + row->place().x, around.y + row->place().y};
+    const double start = content_.StartAt(place, *row), length = content_.LengthOf(*row);
     const bool is_seen = length > 0 && start + length > seen && start < seen + view;
     if (!is_seen || row->StandsApart() || row == content_.header ||
         dynamic_cast<const RenderStickyHeader*>(row)) {

@@ -25,6 +25,8 @@ class ScrollTarget {
   // The same; attributes of one call count together, in whatever order they come.
   void SetAttribute(Point place);
   void MoveTo(const RenderObject& row, const ScrollIntoViewOptions& options);
+  // What a script has set in motion is as far as it can go by now.
+  void Arrive(const Axis& axis, double goal);
   // What one sees stays, even at the start.
   void Hold() {
     Leave();

@@ -338,7 +338,10 @@ void RenderScrollView::Moved() {
 bool RenderScrollView::Animate(TimePoint now) {
   shared_.ShareGlide(now);
   for (Axis* axis : {&content_.x, &content_.y}) {
-    if (axis->IsMoving()) Step(*axis, axis->At(now), false);
+    if (!axis->IsMoving()) continue;
+    const double goal = axis->Goal();
+    Step(*axis, axis->At(now), false);
+    if (!axis->IsMoving()) target_.Arrive(*axis, goal);
   }
   const bool moves = shown_.x != reported_.x || shown_.y != reported_.y;
   if (moves) {

@@ -266,23 +266,17 @@ test('builders are asked for what is near', async () => {
 
 test('the end of a list that scripts build is its end', async () => {
   const { root } = await page();
-  for (const animated of [false, true]) {
+  for (const [animated, delay] of [[false, 0], [true, 0], [true, 40]]) {
     const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, type: 'custom' });
-    const b = el('listbuilder', '', s, { childCount: 100 });
-    b.onBuildChild((i) => el('view', `height:${60 + i}px`, el('listbuilderitem', '', b, { index: i })));
+    const b = el('listbuilder', '', s, { childCount: 100 }), rows = [];
+    const build = (i) => { rows[i] = el('view', `height:${60 + i}px`, el('listbuilderitem', '', b, { index: i })); };
+    b.onBuildChild((i) => (delay ? setTimeout(build, delay, i) : build(i)));
     root.appendChild(s);
     await frame();
     s.scrollTo({ top: 1e6, animated });
-    let missing;
-    const isAtEnd = async () => {
-      const { scrollTop, scrollHeight } = await position(s);
-      missing = Math.round(scrollHeight - 100 - scrollTop);
-      await frame();
-      return missing === 0;
-    };
-    await until(isAtEnd, () => `${missing} are missing`);
-    for (let i = 0; i < 5; i++) await isAtEnd();
-    eq([animated, missing], [animated, 0]);
+    let end;
+    await until(async () => rows[99] && (end = Math.round((await rect(rows[99])).bottom)) === 100,
+      () => `animated: ${animated}, ${delay} ms for a row: the last one ends at ${end}`);
     root.removeChild(s);
   }
 });
