@@ -131,7 +131,11 @@ void Axis::Slip(double way) {
 void Axis::MoveMovement(double way) {
   if (Glide* const glide = movement_.As<Glide>()) glide->from += way;
   if (Spring* const spring = movement_.As<Spring>()) spring->from += way, spring->to += way;
-  if (Ease* const ease = movement_.As<Ease>()) ease->from += way, wanted_ += way;
+  if (Ease* const ease = movement_.As<Ease>()) {
+    ease->from += way;
+    // On the way up it is rows in between that turn out to be longer or shorter than expected.
+    if (wanted_ > offset_) wanted_ += way;
+  }
 }
 
 }  // namespace framework

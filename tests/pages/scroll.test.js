@@ -281,6 +281,19 @@ test('the end of a list that scripts build is its end', async () => {
   }
 });
 
+test('the way back to the start of a list ends there, past rows that nobody has seen yet', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:100px', null, { scrollY: true, type: 'list' });
+  for (let i = 0; i < 300; i++) el('view', `height:${i < 50 ? 20 : 90}px`, s);
+  root.appendChild(s);
+  await frame();
+  s.scrollTo({ top: 5000 });
+  await frame();
+  s.scrollTo({ top: 0, animated: true });
+  let top;
+  await until(async () => (top = (await position(s)).scrollTop) === 0, () => `it ends at ${top}`);
+});
+
 test('builders get back what they have disposed of', async () => {
   const { root } = await page();
   const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true, type: 'custom', cacheExtent: 0 });
