@@ -27,7 +27,7 @@ class AnimationImageScheduler : public std::enable_shared_from_this<AnimationIma
   void OnFrame();
   // Nobody shows it any more. The next paint goes on.
   void Pause();
-  // Somebody else shows it, who sees all of its rounds if they were over.
+  // For somebody else, who is to see all of its rounds.
   void StartAgainIfEnded();
 
  private:

@@ -18,7 +18,8 @@ void BaseImagePainter::OnConfigChanged() {
     return;
   }
   source_ = ImageLoader::GetInstance().Load(config.runtime, url);
-  place_ = source_->Show(config.window, [this] { OnSourceChanged(); });
+  place_ = source_->Show(
+      config.window, [this] { OnSourceChanged(); }, config.page);
   source_->Want(wanted_width_, wanted_height_);
   if (ImagePtr image = source_->Find(wanted_width_, wanted_height_)) image_ = std::move(image);
 }

@@ -19,6 +19,7 @@ struct ImagePainterConfig {
   std::string url{};
   base::WeakPtr<Runtime> runtime{};
   WindowRef window{};
+  const void* page = nullptr;  // See ImageSource::Show.
   BackgroundSize size = BoxFit::kCenter;
   EdgeOffset x{CSSValueID::kLeft, Length::Percent(0)}, y{CSSValueID::kTop, Length::Percent(0)};
   ImageRepeat repeat = ImageRepeat::kRepeat;

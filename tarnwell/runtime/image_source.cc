@@ -31,10 +31,12 @@ ImageSource::~ImageSource() {
 
 // ---- Places ------------------------------------------------------------------------------------
 
-base::Subscription ImageSource::Show(const WindowRef& window, std::function<void()> changed) {
+base::Subscription ImageSource::Show(const WindowRef& window, std::function<void()> changed,
+                                     const void* page) {
   const auto callback = std::make_shared<base::Subscription>(changed_.Add(std::move(changed)));
-  const auto place = places_.insert(places_.end(), window);
-  if (scheduler_) scheduler_->StartAgainIfEnded();
+  const bool is_new_page = std::ranges::count(places_, page, &Place::page) == 0;
+  if (scheduler_ && is_new_page) scheduler_->StartAgainIfEnded();
+  const auto place = places_.insert(places_.end(), {window, page});
   if (state_ == State::kFailed) drawing_.clear();  // a new place is a new chance
   if (!Find(0, 0)) {
     const bool is_being_drawn = bytes_ && state_ == State::kLoading;
@@ -49,16 +51,17 @@ base::Subscription ImageSource::Show(const WindowRef& window, std::function<void
 
 WindowRef ImageSource::window() const {
   const auto open = std::ranges::find_if(
-      places_, [](const WindowRef& window) { return !window.window.expired(); });
-  return open == places_.end() ? WindowRef() : *open;
+      places_, [](const Place& place) { return !place.window.window.expired(); });
+  return open == places_.end() ? WindowRef() : open->window;
 }
 
-void ImageSource::LeavePlace(std::list<WindowRef>::iterator place) {
+void ImageSource::LeavePlace(std::list<Place>::iterator place) {
   places_.erase(place);
   if (!places_.empty()) {
     const auto stays = [this](const auto& entry) {
       const Request& request = entry.second;
-      return !request.id || std::ranges::count(places_, request.window, &WindowRef::data) > 0;
+      const auto is_there = [&](const Place& at) { return at.window.data == request.window; };
+      return !request.id || std::ranges::any_of(places_, is_there);
     };
     if (requests_.empty() || std::ranges::any_of(requests_, stays)) return;
     StopFetch();

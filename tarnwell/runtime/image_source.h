@@ -31,7 +31,10 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
 
   // A place in this window shows it, until the subscription ends. `changed`: there is a better
   // picture, the next frame, or none will come. It is never called inside a call of this class.
-  base::Subscription Show(const WindowRef& window, std::function<void()> changed);
+  // An animation that has ended plays again when the first place of a page comes. `page` may be
+  // whatever tells one from others as long as the place is there.
+  base::Subscription Show(const WindowRef& window, std::function<void()> changed,
+                          const void* page = nullptr);
 
   // The best picture there is for so many pixels; null: none yet.
   ImagePtr Find(int width, int height) const;
@@ -70,7 +73,11 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   void Draw(ImagePtr image, PixelSize wanted);
   void OnPicture(const ImagePtr& image);
   void OnFailure();
-  void LeavePlace(std::list<WindowRef>::iterator place);
+  struct Place {
+    WindowRef window;
+    const void* page;
+  };
+  void LeavePlace(std::list<Place>::iterator place);
   void Tell(ImagePtr image);
 
   ImageLoader& loader_;
@@ -80,7 +87,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   bool is_svg_;  // by its name, until the bytes are read
 
   State state_ = State::kNone;
-  std::list<WindowRef> places_;  // each with its window
+  std::list<Place> places_;
   base::CallbackList<> changed_;
 
   struct Request {

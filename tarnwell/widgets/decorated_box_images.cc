@@ -91,6 +91,7 @@ void DecoratedBox::UpdatePainter(PainterPtr& painter, const ComputedStyle::Backg
   }
   config.runtime = surroundings().runtime;
   config.window = surroundings().window;
+  config.page = &surroundings();
   config.attached = attached_;
   painter->config = std::move(config);
   painter->OnConfigChanged();

@@ -27,6 +27,7 @@ Image::Image(WidgetManager& chain, const ImageProps& props, const Reports& repor
       painter_([this] { OnPainterChanged(); }) {
   painter_.config.runtime = surroundings().runtime;
   painter_.config.window = surroundings().window;
+  painter_.config.page = &surroundings();
 }
 
 Dart_Handle Image::Mount() {

@@ -325,6 +325,13 @@ test('an animation that has ended plays again on each page', () => sooner_or_lat
       if (last !== (last = String(px(10, 10)))) changed = Date.now();
     }
   }
+  // Rows of a list that come later leave those before them alone.
+  el('image', 'width:20px;height:20px', undefined, { src: gif });
+  el('image', 'width:20px;height:20px', undefined, { src: animation(1) });
+  await until(() => {
+    eq(px(10, 10), [255, 255, 0]);
+    return String(px(10, 50)) === '0,0,255';
+  }, () => `another one still shows ${px(10, 50)}`, 5e3);
 }));
 
 test('an animation that nobody sees waits', () => sooner_or_later(async () => {
