@@ -56,7 +56,7 @@ void Rows::Measure(size_t row, float length) {
     measured_ += !measured.is_measured;
   }
   SetLength(row, length);
-  measured.is_measured = true;
+  if (!std::exchange(measured.is_measured, true)) placed_ = std::min(placed_, row);
 }
 
 void Rows::KeepColumns() {
@@ -101,6 +101,11 @@ double Rows::Place(const Arrangement& arrangement) {
     if (row.is_apart) {
       row.start = *std::ranges::max_element(ends);
       continue;
+    }
+    // Below rows of unknown length it begins on a whole point, whatever is expected of those. Else
+    // words that lie between two pixels would go now to one, now to the other.
+    if (row.is_measured && i > 0 && !rows_[i - 1].is_measured) {
+      for (double& end : ends) end = std::round(end);
     }
     size_t column = cell++ % columns;
     if (arrangement.masonry) {

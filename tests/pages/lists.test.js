@@ -231,6 +231,30 @@ test('rows go to the side where their view wants them', async () => {
   }
 });
 
+test('words stand where they stood when one comes back, whatever has been seen meanwhile', async () => {
+  const { root } = await page();
+  const { view, list } = scroller('list', root);
+  view.setAttribute('showScrollbar', false);
+  // The words begin between two pixels.
+  const all = Array.from({ length: 90 }, (_, i) => {
+    const row = el('view', `height:${10.5 + i % 7 * 5}px;justify-content:center`, list);
+    t('text', 'one\ntwo', 'flex-shrink:0', row);
+    return row;
+  });
+  const picture = async () => {
+    view.scrollIntoView(all[60]);
+    await frame();
+    return Buffer.from(buffer.subarray(8, 8 + 300 * 2 * 200 * 2 * 4));
+  };
+  await frame();
+  const before = await picture();
+  for (let top = 1400; top > 0; top -= 200) {
+    view.scrollTo({ top });
+    await frame();
+  }
+  eq(before.equals(await picture()), true);
+});
+
 test('cards side by side are as high as their words need', async () => {
   const { root } = await page();
   for (const [tag, attributes] of [['view'], ['scrollview', { scrollX: true }], ['scrollview', { scrollX: true, type: 'list' }]]) {
