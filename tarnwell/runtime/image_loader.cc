@@ -72,10 +72,12 @@ void ImageLoader::Forget(const ImageSource& source) {
 }
 
 void ImageLoader::ForgetFiles(int64_t runtime_id) {
-  std::erase_if(sources_, [runtime_id](const auto& entry) {
-    const auto& [id, url] = entry.first;
+  const auto is_file = [runtime_id](int64_t id, const std::string& url) {
     return id == runtime_id && !UsesNetwork(url) && !url.starts_with("data:");
-  });
+  };
+  std::erase_if(sources_,
+                [&](const auto& entry) { return is_file(entry.first.first, entry.first.second); });
+  DropIf([&](const ImageSource& source) { return is_file(source.runtime_id(), source.url()); });
 }
 
 // ---- Bytes -------------------------------------------------------------------------------------
@@ -211,11 +213,15 @@ void ImageLoader::MarkUsed(const TarnwellImage& image) {
   cache_list_.splice(cache_list_.begin(), cache_list_, found->second);
 }
 
-void ImageLoader::PurgeRuntime(int64_t runtime_id) {
+void ImageLoader::DropIf(const std::function<bool(const ImageSource&)>& is_unwanted) {
   for (auto entry = cache_list_.begin(); entry != cache_list_.end();) {
     const auto current = entry++;
-    if (current->source->runtime_id() == runtime_id) Drop(current);
+    if (is_unwanted(*current->source)) Drop(current);
   }
+}
+
+void ImageLoader::PurgeRuntime(int64_t runtime_id) {
+  DropIf([runtime_id](const ImageSource& source) { return source.runtime_id() == runtime_id; });
 }
 
 void ImageLoader::PruneAllCache() const {

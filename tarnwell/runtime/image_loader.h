@@ -106,6 +106,7 @@ class ImageLoader {
   void DidDecode(const ImageCacheKey& key);
   void Admit(std::shared_ptr<ImageSource> source, const ImagePtr& image);
   void Drop(std::list<Cached>::iterator entry);
+  void DropIf(const std::function<bool(const ImageSource&)>& is_unwanted);
 
   const Limits limits_;
   // Owned by those who show them, and by the images in the list.

@@ -19,9 +19,12 @@ const FONT = fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts
 let shell, W, number = 1;
 const pages = []; // Of the window, from the bottom.
 
-const worklet = (f, closure) => Object.assign(f, {
-  __worklet: true, __workletHash: ++number, asString: f.toString(), __location: 'soak.js', _closure: closure,
-});
+const texts = []; // Of worklets: each text has one hash, as compilers give them.
+function worklet(f, closure) {
+  const asString = f.toString();
+  if (!texts.includes(asString)) texts.push(asString);
+  return Object.assign(f, { __worklet: true, __workletHash: texts.indexOf(asString), asString, __location: 'soak.js', _closure: closure });
+}
 
 // What an app's page has: a random tree, pictures, a font, fields, and worklets that call back.
 async function fill(shown) {
