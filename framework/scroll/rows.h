@@ -40,7 +40,8 @@ class Rows {
   // One walk over all of them, or in a single column from the first that isn't as long as it was.
   // Answers the length of all.
   double Place(const Arrangement& arrangement);
-  // Measured rows are seen from now on where they have been placed.
+  // Rows that have just been measured are seen from now on where they have been placed. Others
+  // that had to choose anew do so until they come near: they may be longer or shorter by then.
   void KeepColumns();
   double StartOf(size_t row) const { return rows_[row].start; }
   size_t ColumnOf(size_t row) const { return rows_[row].column; }
@@ -54,6 +55,7 @@ class Rows {
     double start = 0;  // A float knows steps of 1/32 only at 500,000 points.
     bool is_measured = false;
     bool keeps_column = false;
+    bool is_near = false;  // measured since columns were last kept
     bool is_apart = false;
   };
 

@@ -412,7 +412,7 @@ test('cards of a masonry spread over its columns, however they came', async () =
   root.removeChild(next);
 
   // All get other content at once, and then pictures, one after the other.
-  const [, third] = masonry(), news = Array.from({ length: 9 }, () => card(third));
+  const [shown, third] = masonry(), news = Array.from({ length: 9 }, () => card(third));
   await frame();
   eq(await columns(news), [0, 1, 2, 0, 1, 2, 0, 1, 2]);
   for (const [i, each] of news.entries()) each.updateStyle(`height:${i % 3 ? 20 : 120}px`);
@@ -424,6 +424,25 @@ test('cards of a masonry spread over its columns, however they came', async () =
     await frame();
   }
   eq(await columns(news), spread);
+  root.removeChild(shown);
+
+  // So they do further down, where one comes only later.
+  const [long, last] = masonry(), many = Array.from({ length: 120 }, () => card(last));
+  const goThrough = async () => {
+    for (let top = 0; top <= 2000; top += 200) {
+      long.scrollTo({ top });
+      await frame();
+    }
+  };
+  await goThrough();
+  long.scrollTo({ top: 0 });
+  await frame();
+  for (const [i, each] of many.entries()) each.updateStyle(`height:${i % 3 ? 20 : 120}px`);
+  await frame();
+  await goThrough();
+  const ends = [0, 0, 0];
+  for (const { left, bottom } of await Promise.all(many.map(rect))) ends[left / 100] = Math.max(ends[left / 100], bottom);
+  eq([Math.max(...ends) - Math.min(...ends) <= 120, ends], [true, ends]);
 });
 
 test('the end of a list below an edge can be reached', async () => {
