@@ -85,7 +85,7 @@ test('a script that repeats places some frames late does neither', () => sooner_
   eq([Math.round((await position(s)).scrollTop), heard], [231, heard.toSorted((a, b) => a - b)]);
 
   // Thrown, it glides on, and answers that come after its end don't move it any more.
-  answer = (top) => top;
+  answer = (top) => Number(top.toFixed(1));
   shell.dispatchTouchStartEvent(WINDOW, 10, 90);
   for (let y = 80; y >= 40; y -= 10) {
     await sleep(8);

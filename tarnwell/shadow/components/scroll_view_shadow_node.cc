@@ -154,9 +154,9 @@ class HeardPlaces {
   bool IsAnswer(float place) {
     const base::TimePoint now = base::TimePoint::Now();
     const auto answered = std::ranges::find_if(places_, [&](const Heard& heard) {
-      const bool is_rounded = place == std::round(place) && std::abs(heard.place - place) < 1;
-      return now - heard.time <= kMostDelay ? heard.place == place || is_rounded
-                                            : heard.place == place && &heard == &places_.back();
+      const float off = std::abs(heard.place - place);
+      const bool is_rounded = off < (place == std::round(place) ? 1 : 0.1f);
+      return now - heard.time <= kMostDelay ? is_rounded : off == 0 && &heard == &places_.back();
     });
     if (answered == places_.end()) {
       Forget();
