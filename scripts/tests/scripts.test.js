@@ -40,7 +40,7 @@ function machine(t, programs) {
     t.after(() => child.exitCode ?? process.kill(-child.pid)); // A test that has failed waits no longer.
     const run = { output: '' };
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => { run.output += data; });
-    run.ended = new Promise((resolve) => { child.on('exit', resolve); });
+    run.ended = new Promise((resolve) => { child.on('close', resolve); });
     run.says = async (words) => {
       for (const start = Date.now(); !run.output.includes(words); await sleep(5)) {
         if (child.exitCode !== null || Date.now() - start > PATIENCE) assert.fail(`only said: ${run.output}`);
