@@ -111,6 +111,9 @@ endif()
 function(uses_node target)
   # Behind the system's folders, for Node's headers bring a zlib.h and an OpenSSL of their own.
   target_compile_options(${target} PRIVATE -idirafter ${NODE_INCLUDE_DIR})
+  # An upgrade of Node may bring headers that are older than what was built: their version has it built anew.
+  file(MD5 ${NODE_INCLUDE_DIR}/node_version.h version)
+  target_compile_definitions(${target} PRIVATE NODE_HEADERS=${version})
 endfunction()
 
 # node_addon(NAME SOURCES file... LINK library...): a shared library NAME.node in bin/.
