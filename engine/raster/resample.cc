@@ -98,40 +98,51 @@ class Resampler {
   const PlaneMatrix map_;
 };
 
-// What is only moved: each pixel is the same mixture of four.
-void MoveBy(const PixelView& source, double x, double y, const PixelView& target) {
+// Whether each pixel is the same mixture of four, and nothing lies beyond the edges.
+bool OnlyMoves(const Resampling& how) {
+  constexpr int kFarthest = 1 << 20;
+  const PlaneMatrix& map = how.to_source;
+  return how.smooth && how.horizontal == DlTileMode::kDecal && how.vertical == DlTileMode::kDecal &&
+         map.IsAffine() && map.a == 1 && map.b == 0 && map.c == 0 && map.d == 1 &&
+         std::abs(map.e) < kFarthest && std::abs(map.f) < kFarthest;
+}
+
+// As many pixels of a row as there is room for, from `left` on. Beyond the edges lies nothing.
+void ReadRow(const PixelView& source, int y, int left, std::span<uint32_t> pixels) {
+  std::ranges::fill(pixels, 0);
+  const IRect& edges = source.bounds;
+  const int start = std::max(left, edges.left);
+  const int end = std::min(left + static_cast<int>(pixels.size()), edges.right);
+  if (y < edges.top || y >= edges.bottom || start >= end) return;
+  std::copy_n(source.Row(y) + (start - edges.left), end - start, pixels.begin() + (start - left));
+}
+
+// `part` of 256 belongs to `b`. A plain loop over bytes, for registers that hold many.
+void MixRows(const uint32_t* a, const uint32_t* b, uint16_t part, std::span<uint32_t> mixed) {
+  const auto* from_a = reinterpret_cast<const uint8_t*>(a);
+  const auto* from_b = reinterpret_cast<const uint8_t*>(b);
+  auto* to = reinterpret_cast<uint8_t*>(mixed.data());
+  const auto rest = static_cast<uint16_t>(256 - part);
+  for (size_t i = 0; i < mixed.size_bytes(); ++i) {
+    to[i] =
+        static_cast<uint8_t>(static_cast<uint16_t>(from_a[i] * rest + from_b[i] * part + 128) >> 8);
+  }
+}
+
+// The place of the target's origin in the source is x, y.
+void Move(const PixelView& source, double x, double y, const PixelView& target) {
   const int column = static_cast<int>(std::floor(x)), row = static_cast<int>(std::floor(y));
-  const auto right = static_cast<uint16_t>((x - column) * 256);
-  const auto lower = static_cast<uint16_t>((y - row) * 256);
-  // Plain loops over bytes, for registers that hold many.
-  const auto mix = [](const uint8_t* a, const uint8_t* b, uint16_t part, uint8_t* to,
-                      size_t count) {
-    const auto rest = static_cast<uint16_t>(256 - part);
-    for (size_t i = 0; i < count; ++i) {
-      to[i] = static_cast<uint8_t>(static_cast<uint16_t>(a[i] * rest + b[i] * part + 128) >> 8);
-    }
-  };
-  // The pixels of the source that a row needs, and nothing where it has none.
-  const int width = target.bounds.Width();
-  const auto count = static_cast<size_t>(width) + 1;
-  const auto read = [&](int source_row, std::vector<uint32_t>& pixels) {
-    std::ranges::fill(pixels, 0);
-    const IRect& edges = source.bounds;
-    const int left = target.bounds.left + column;
-    const int start = std::max(left, edges.left), end = std::min(left + width + 1, edges.right);
-    if (source_row < edges.top || source_row >= edges.bottom || start >= end) return;
-    std::copy_n(source.Row(source_row) + (start - edges.left), end - start,
-                pixels.begin() + (start - left));
-  };
-  std::vector<uint32_t> upper(count), next(count), mixed(count);
-  const auto bytes = [](auto& pixels) { return reinterpret_cast<uint8_t*>(pixels.data()); };
-  read(target.bounds.top + row, next);
-  for (int at = target.bounds.top; at < target.bounds.bottom; ++at) {
-    std::swap(upper, next);
-    read(at + row + 1, next);
-    mix(bytes(upper), bytes(next), lower, bytes(mixed), count * sizeof(uint32_t));
-    mix(bytes(mixed), bytes(mixed) + sizeof(uint32_t), right,
-        reinterpret_cast<uint8_t*>(target.Row(at)), width * sizeof(uint32_t));
+  const auto right_part = static_cast<uint16_t>((x - column) * 256);
+  const auto lower_part = static_cast<uint16_t>((y - row) * 256);
+  const IRect& bounds = target.bounds;
+  const auto width = static_cast<size_t>(bounds.Width());
+  std::vector<uint32_t> upper(width + 1), lower(width + 1), mixed(width + 1);
+  ReadRow(source, bounds.top + row, bounds.left + column, lower);
+  for (int at = bounds.top; at < bounds.bottom; ++at) {
+    std::swap(upper, lower);
+    ReadRow(source, at + row + 1, bounds.left + column, lower);
+    MixRows(upper.data(), lower.data(), lower_part, mixed);
+    MixRows(mixed.data(), mixed.data() + 1, right_part, {target.Row(at), width});
   }
 }
 
@@ -156,13 +167,7 @@ int TileIndex(int index, int count, DlTileMode mode) {
 }
 
 void Resample(const PixelView& source, const Resampling& how, const PixelView& target) {
-  const PlaneMatrix& map = how.to_source;
-  const bool only_moves = map.IsAffine() && map.a == 1 && map.b == 0 && map.c == 0 && map.d == 1 &&
-                          std::max(std::abs(map.e), std::abs(map.f)) < 1 << 20;
-  if (only_moves && how.smooth && how.horizontal == DlTileMode::kDecal &&
-      how.vertical == DlTileMode::kDecal) {
-    return MoveBy(source, map.e, map.f, target);
-  }
+  if (OnlyMoves(how)) return Move(source, how.to_source.e, how.to_source.f, target);
   const Resampler resampler(source, how);
   const IRect& bounds = target.bounds;
   for (int y = bounds.top; y < bounds.bottom; ++y) {

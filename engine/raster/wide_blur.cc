@@ -110,7 +110,8 @@ void Gather(const Channels& picture, Grid& grid) {
   }
 }
 
-// Cells near an edge have gathered from fewer pixels than others.
+// Cells near an edge have gathered from fewer pixels than others. Divided by their share of them
+// they look as if the picture went on.
 void FillUp(Grid& grid, const IRect& bounds) {
   const auto shares = [](const Cells& cells, int start, int end) {
     std::vector<float> pixels;

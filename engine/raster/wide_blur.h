@@ -25,6 +25,6 @@ struct Channels {
 };
 // In place. Beyond the bounds lies nothing, or more of what is seen at them if the picture goes on
 // there. Doesn't look further than BlurReach.
-void WideBlur(const Channels& picture, float sigma_x, float sigma_y, bool goes_on = false);
+void WideBlur(const Channels& picture, float sigma_x, float sigma_y, bool goes_on);
 
 }  // namespace engine
