@@ -87,12 +87,11 @@ std::string ErrorText(const IsolateGroup& group, Value error) {
 }
 
 std::string ErrorReport(Isolate& isolate, Value error) {
-  IsolateGroup& group = isolate.group;
+  const IsolateGroup& group = isolate.group;
   auto* unhandled = As<UnhandledException>(error);
   if (unhandled && IsProgramInstance(unhandled->exception)) {
     try {
-      String& text = NewString(group.heap, ToStringOf(unhandled->exception));
-      return UnhandledText(group, *unhandled, ToUtf8(text));
+      return UnhandledText(group, *unhandled, ToUtf8(ToStringOf(unhandled->exception)));
     } catch (...) {
       ReenterIsolate(isolate);
     }

@@ -596,7 +596,7 @@ Value FutureThen(const Arguments& a) {
 // ---- The library's own functions ------------------------------------------------------------
 
 Value Print(const Arguments& a) {
-  Log(Stream::kOutput, ToUtf8(NewString(Group().heap, ToStringOf(a[0]) + u"\n")));
+  Log(Stream::kOutput, ToUtf8(ToStringOf(a[0])) + "\n");
   return {};
 }
 

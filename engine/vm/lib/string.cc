@@ -75,15 +75,17 @@ bool AreEqual(String& a, String& b) {
 }
 
 std::string ToUtf8(String& string) {
+  if (!string.is_one_byte()) return ToUtf8(std::u16string_view(string.units(), string.length));
+  const std::string_view bytes(reinterpret_cast<char*>(string.bytes()), string.length);
+  if (IsAscii(bytes)) return std::string(bytes);
   std::string text;
-  if (string.is_one_byte()) {
-    const std::string_view bytes(reinterpret_cast<char*>(string.bytes()), string.length);
-    if (IsAscii(bytes)) return std::string(bytes);
-    text.reserve(bytes.size() + bytes.size() / 4);
-    for (char byte : bytes) AppendCharacter(static_cast<uint8_t>(byte), text);
-    return text;
-  }
-  const std::u16string_view units(string.units(), string.length);
+  text.reserve(bytes.size() + bytes.size() / 4);
+  for (char byte : bytes) AppendCharacter(static_cast<uint8_t>(byte), text);
+  return text;
+}
+
+std::string ToUtf8(std::u16string_view units) {
+  std::string text;
   text.reserve(units.size() * 3);
   for (size_t i = 0; i < units.size();) {
     const char32_t character = TakeCharacter(units, i);

@@ -22,6 +22,7 @@ std::string_view MemoryOf(String& string);  // equal strings are equally wide
 bool AreEqual(String& a, String& b);
 
 // Always well-formed: half a surrogate pair becomes U+FFFD.
+std::string ToUtf8(std::u16string_view units);
 std::string ToUtf8(String& string);
 
 }  // namespace vm
