@@ -53,14 +53,8 @@ TEST(FontCollection, UnpacksWebFonts) {
     // The font doesn't tell where words are struck through.
     EXPECT_GT(fonts->Resolve(Family("Blocks"))->primary().face->metrics().line_through, 0.2)
         << path;
-    ParagraphStyle style;
-    style.text.font = Family("Blocks");
-    style.text.font_size = 20;
-    ParagraphBuilder builder(style, fonts);
-    builder.AddText(u"ab a");
-    const auto paragraph = builder.Build();
-    paragraph->Layout(INFINITY);
-    EXPECT_EQ(paragraph->longest_line(), 80) << path;
+    const TextStyle style{.font = Family("Blocks"), .font_size = 20};
+    EXPECT_EQ(SetText({}, {{style, u"ab a"}}, INFINITY, fonts)->longest_line(), 80) << path;
 
     bytes.resize(bytes.size() / 2);
     EXPECT_FALSE(fonts->AddFont(bytes)) << path;
@@ -85,13 +79,8 @@ TEST(FontCollection, SurvivesDamagedFonts) {
     for (size_t i = part; i < bytes.size(); i += 97 + part) bytes[i] ^= 0xFF >> part % 8;
     const auto fonts = std::make_shared<FontCollection>();
     fonts->AddFont(bytes, "Mine");
-    ParagraphStyle style;
-    style.text.font = Family("Mine");
-    ParagraphBuilder builder(style, fonts);
-    builder.AddText(u"שלום שָׁ abc");
-    const auto paragraph = builder.Build();
-    paragraph->Layout(50);
-    EXPECT_GE(paragraph->height(), 0);
+    const TextStyle style{.font = Family("Mine")};
+    EXPECT_GE(SetText({.text = style}, {{style, u"שלום שָׁ abc"}}, 50, fonts)->height(), 0);
   }
 }
 
@@ -130,10 +119,7 @@ TEST(FontCollection, VariesWeightsAndNothingElse) {
   for (int weight = 0; weight < 9; ++weight) {
     TextStyle style{.font = Family("Varied"), .font_size = 100};
     style.font.weight = weight;
-    ParagraphBuilder builder({.text = style}, fonts);
-    builder.AddText(u"a");
-    const auto paragraph = builder.Build();
-    paragraph->Layout(INFINITY);
+    const auto paragraph = SetText({}, {{style, u"a"}}, INFINITY, fonts);
     EXPECT_NEAR(paragraph->longest_line(), kWidths[weight], 0.1) << weight;
   }
 }

@@ -104,12 +104,8 @@ TEST(Paint, ShadowsOfEmojiHaveOneColor) {
 std::unique_ptr<Paragraph> SetInFont(const char* font, const std::u16string& text, int weight) {
   const auto fonts = std::make_shared<FontCollection>();
   EXPECT_TRUE(fonts->AddFont(ReadFont(font), "Mine"));
-  ParagraphBuilder builder(
-      {.text = {.font = {.families = {"Mine"}, .weight = weight}, .font_size = 100}}, fonts);
-  builder.AddText(text);
-  std::unique_ptr<Paragraph> paragraph = builder.Build();
-  paragraph->Layout(INFINITY);
-  return paragraph;
+  const TextStyle style{.font = {.families = {"Mine"}, .weight = weight}, .font_size = 100};
+  return SetText({.text = style}, {{style, text}}, INFINITY, fonts);
 }
 
 // The font is wider in this weight. It also has letters as SVG, and a bar for blanks.

@@ -32,10 +32,14 @@ inline std::vector<uint8_t> ReadFont(const std::string& name) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+inline std::shared_ptr<FontCollection> InstalledFonts() {
+  static const auto fonts = std::make_shared<FontCollection>();
+  return fonts;
+}
+
 inline std::unique_ptr<Paragraph> SetText(
     const ParagraphStyle& style, std::initializer_list<std::pair<TextStyle, std::u16string>> spans,
-    float width) {
-  static const auto fonts = std::make_shared<FontCollection>();
+    float width, const std::shared_ptr<FontCollection>& fonts = InstalledFonts()) {
   ParagraphBuilder builder(style, fonts);
   for (const auto& [text_style, text] : spans) {
     builder.PushStyle(text_style);

@@ -285,6 +285,10 @@ class KernelAssembler {
   Bytes CoreClass(const std::string& name) {
     return UInt(4) + LibraryOf("dart:core") + CoreName(name);
   }
+  // A function of the library itself has a class without a name.
+  Bytes CoreFunction(const std::string& klass, const std::string& name) {
+    return UInt(6) + CoreClass(klass) + CoreName(name);
+  }
   Bytes CoreConstructor(const std::string& klass, const std::string& name) {
     return UInt(6 | 0x40) + CoreClass(klass) + CoreName(name);
   }

@@ -157,10 +157,9 @@ TEST_F(NativeTest, CoreMembersTakeWhateverTheyGet) {
       const vm::Function& function = vm::To<vm::Function>(element);
       const std::string member = vm::ToText(function.name, group().classes);
       const std::string text = vm::MemberText(function.name);
-      const Bytes reference =
-          function.kind == vm::FunctionKind::kConstructor
-              ? k.CoreConstructor(name, text.substr(text.find('.') + 1))
-              : UInt(6) + k.CoreClass(name) + k.CoreName(member.substr(0, member.find('@')));
+      const Bytes reference = function.kind == vm::FunctionKind::kConstructor
+                                  ? k.CoreConstructor(name, text.substr(text.find('.') + 1))
+                                  : k.CoreFunction(name, member.substr(0, member.find('@')));
       const int count = vm::To<vm::TypeObject>(function.signature).required;
       for (int arguments : {count, count + function.has_receiver()}) declare(reference, arguments);
     }

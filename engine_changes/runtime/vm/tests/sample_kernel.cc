@@ -146,14 +146,13 @@ std::string SampleKernel(const std::string& url, bool marked) {
   {
     auto& c = texts.code;
     const auto other = c.NewLabel();
-    const Bytes is = UInt(6) + k.ClassOf("dart:core", "") + k.CoreName("_isInstance");
     const auto call = [&](const Bytes& function, int arguments) {
       c.DirectCall(k.Direct(function, k.Descriptor(arguments)), arguments);
     };
     c.EntryFixed(1, 1).CheckStack(0).PushNull().PushInt(2).CreateArrayTOS().PopLocal(0);
     c.Push(0).PushInt(0).Push(-5).StoreIndexedTOS().Push(0).PushInt(1).Push(0).StoreIndexedTOS();
     c.Push(-5).PushNull().PushNull().PushConstant(k.Object(k.Core("int")));
-    call(is, 4);
+    call(k.CoreFunction("", "_isInstance"), 4);
     c.JumpIfFalse(other).PushNull().Push(0);
     call(k.CoreConstructor("String", "_fromLiteral"), 2);
     c.PushInt(3).DynamicCall(k.Dynamic("*", k.Descriptor(2)), 2).ReturnTOS();

@@ -12,9 +12,8 @@ class SyntaxTest : public BytecodeTest {
  protected:
   // x is T
   static CodeAssembler& Is(K& k, CodeAssembler& c, const Bytes& type) {
-    const Bytes function = UInt(6) + k.ClassOf("dart:core", "") + k.CoreName("_isInstance");
     c.PushNull().PushNull().PushConstant(k.Object(type));
-    return c.DirectCall(k.Direct(function, k.Descriptor(4)), 4);
+    return c.DirectCall(k.Direct(k.CoreFunction("", "_isInstance"), k.Descriptor(4)), 4);
   }
 
   // abstract class Drink { toString(); operator ==(other); get hashCode; }
