@@ -37,7 +37,6 @@ void Node::stop_if_busy() const {
 }
 
 size_t Node::index_of(const Node& child) const {
-  if (child.parent_ != this) return children_.size();
   // Siblings that came or went since the last look-up moved the child by a few places. If they were
   // thousands, then it stands beside the child that was looked up before it.
   const size_t last = children_.size() - 1;
@@ -80,12 +79,9 @@ void Node::insert_child_at(Node& child, size_t index) {
 
 void Node::insert_child_before(Node& child, const Node& reference) {
   if (&child == &reference) return;
-  const size_t count = children().size();
-  const size_t index = index_of(reference);
-  if (index < count)
-    insert_child_at(child, index);
-  else
-    mark_dirty();
+  if (reference.parent_ != this) return mark_dirty();
+  if (has_gaps_) close_gaps();
+  insert_child_at(child, index_of(reference));
 }
 
 void Node::remove_child(Node& child) {

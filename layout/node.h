@@ -137,7 +137,7 @@ class Node {
 
  private:
   void stop_if_busy() const;
-  size_t index_of(const Node& child) const;
+  size_t index_of(const Node& child) const;  // gaps included
   void close_gaps() const;
   void clear_caches();
   void clear_caches_of_ancestors();
@@ -150,13 +150,14 @@ class Node {
   bool ancestors_know_ = true;
   mutable bool base_dependence_known_ = false;
   mutable bool depends_on_parent_[2] = {};
-  mutable bool has_gaps_ = false;  // Between the children.
+  mutable bool has_gaps_ = false;  // There are nulls among the children.
   Node* parent_ = nullptr;
-  // Where the node stood among its siblings when it was last looked up, and which of its children
-  // was the last one to be looked up.
-  mutable size_t last_index_ = 0, last_found_ = 0;
-  // Thousands may go one after the other: each leaves a null, until somebody asks for them all. The
-  // last one is never null.
+  // Where the node stood among its siblings when it was last looked up.
+  mutable size_t last_index_ = 0;
+  // Where the child stood that was looked up last.
+  mutable size_t last_found_ = 0;
+  // Thousands of children may go one after the other: each leaves a null, until somebody asks for
+  // them all. The last element is never null, so a node without children has an empty list.
   mutable std::vector<Node*> children_;
   std::unique_ptr<TextCaches> text_caches_;
   std::vector<int32_t> calc_handles_;  // one reference each, in the order in which they came
