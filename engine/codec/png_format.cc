@@ -34,7 +34,8 @@ class Cells {
   const int things_, cells_;
 };
 
-// Can make a picture smaller while its rows are read: a small file may hold one of a gigabyte.
+// libpng's reader for a picture in memory. It reports errors by a long jump out of its functions,
+// so what is called through `Try` must own nothing.
 class PngReader {
  public:
   explicit PngReader(std::span<const uint8_t> bytes) : rest_(bytes) {
@@ -63,8 +64,9 @@ class PngReader {
     });
   }
 
-  // Null: it failed, or the file has its rows in another order.
-  std::shared_ptr<Bitmap> Decode(int width, int height) {
+  // Makes the picture smaller while its rows are read: a small file may hold one of a gigabyte.
+  // Null when it failed, or when the file has its rows in another order.
+  std::shared_ptr<Bitmap> ReadSmaller(int width, int height) {
     if (png_get_interlace_type(png_, info_) != PNG_INTERLACE_NONE || !Try([&] { Start(); })) {
       return nullptr;
     }
@@ -180,7 +182,7 @@ class PngGenerator : public ImageGenerator {
         wanted_width > 0 && wanted_width < width() && wanted_height > 0 && wanted_height < height();
     if (shrinks && int64_t{width()} * height() > kLarge) {
       PngReader reader(image_.bytes);
-      auto bitmap = reader.has_header() ? reader.Decode(wanted_width, wanted_height) : nullptr;
+      auto bitmap = reader.has_header() ? reader.ReadSmaller(wanted_width, wanted_height) : nullptr;
       if (bitmap) return bitmap;
     }
     return ImageGenerator::DecodeAtLeast(wanted_width, wanted_height, error);

@@ -240,8 +240,8 @@ void IsolateGroupReloadContext::FinalizeClass(Class& klass) {
   ReadCode(klass, old);
 }
 
-// Of all that will run: what can't mustn't take the place of something that works, and what is new
-// is called by what does.
+// Reads the code of all that will run. A damaged function mustn't take the place of one that works,
+// and what replaces something may call what is new.
 void IsolateGroupReloadContext::ReadCode(const Class& klass, const Class* old) {
   const auto elements = [&](Value Class::*members) {
     return old ? program_->Elements(old->*members) : std::vector<Value>();

@@ -83,7 +83,7 @@ void TarnwellExt::FreeMemory() const {
   const auto state = state_.lock();
   if (!state) return;
   Dart_CollectGarbage();
-  // What belongs to the objects goes with tasks of this thread.
+  // Tasks of the UI thread free what belonged to the collected objects. They come first.
   state->task_runners().ui->PostTask(
       [io = state->task_runners().io] { io->PostTask([] { base::GiveMemoryBack(); }); });
 }
