@@ -8,7 +8,6 @@
 #include "framework/render/painter.h"
 #include "framework/render/rects.h"
 #include "framework/scroll/scroll_view.h"
-#include "framework/text/fonts.h"
 #include "framework/text/utf16.h"
 #include "framework/window.h"
 #include "tarnwell/base/utf8.h"
@@ -80,11 +79,11 @@ class RenderCursor final : public RenderObject {
 
 RenderInput::RenderInput(Peer peer, const InputProps& props, const ListOf<TextShadow>& shadows,
                          const InputHandlers& handlers)
-    : peer_(peer),
+    : FontFollower(window().fonts()),
+      peer_(peer),
       props_(props),
       handlers_(handlers),
-      text_(props_, shadows),
-      fonts_(window().fonts().changes()) {
+      text_(props_, shadows) {
   editing_.SetText(ToUtf16(props.value));
   scroll_.SetPulls(false, false);
   if (props.focus) focus_wish_ = window().focus().NewWish();
@@ -209,13 +208,10 @@ void RenderInput::PlaceCursor() {
 
 // ---- Coming, going, blinking ----------------------------------------------------------------
 
-void RenderInput::FollowFonts() {
-  const uint32_t changes = window().fonts().changes();
-  if (std::exchange(fonts_, changes) != changes) Changed(Change::kSize);
-}
+void RenderInput::FontsChanged() { Changed(Change::kSize); }
 
 void RenderInput::Attached() {
-  FollowFonts();
+  FollowFonts(window().fonts());
   if (focus_wish_ != 0) window().focus().Await(*this);
 }
 

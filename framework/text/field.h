@@ -8,13 +8,14 @@
 #include "framework/render/render_object.h"
 #include "framework/scroll/axis.h"
 #include "framework/text/field_text.h"
+#include "framework/text/fonts.h"
 
 namespace framework {
 
 class RenderCursor;
 
 // A field in which people type: its box, its cursor, and what fingers and keys do to its text.
-class RenderInput final : public RenderObject, public DragTaker {
+class RenderInput final : public RenderObject, public DragTaker, public FontFollower {
  public:
   RenderInput(Peer peer, const InputProps& props, const ListOf<TextShadow>& shadows,
               const InputHandlers& handlers);
@@ -30,8 +31,6 @@ class RenderInput final : public RenderObject, public DragTaker {
     return RenderObject::FindReach().Outset(0, LettersBeyondLine());
   }
   bool HitTest(HitPath& path, Point point) const override;
-  // Takes the fonts that have come since it was made or last told.
-  void FollowFonts();
   void Attached() override;
   void Detached() override;
   // Blinks, glides, and tells what differs from what was told last.
@@ -102,6 +101,7 @@ class RenderInput final : public RenderObject, public DragTaker {
   Point TextOrigin() const;
   Point InText(Point finger) const;
 
+  void FontsChanged() override;
   TextEditing::Limits limits() const;
   void EndComposition();
   void Edited(uint32_t code_point);
@@ -124,7 +124,6 @@ class RenderInput final : public RenderObject, public DragTaker {
   InputProps props_;
   InputHandlers handlers_;
   FieldText text_;
-  uint32_t fonts_;  // the window's changes of fonts that it has followed
   TextEditing& editing_ = text_.editing;
 
   Rect laid_out_in_;  // the content

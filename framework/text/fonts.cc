@@ -6,7 +6,6 @@
 
 #include "framework/pages/page_stack.h"
 #include "framework/render/walk.h"
-#include "framework/text/field.h"
 #include "framework/text/text.h"
 #include "framework/window.h"
 #include "tarnwell/common/data_url.h"
@@ -126,8 +125,7 @@ void Fonts::Finish(Request& request, bool is_loaded) {
   request.StopHidingText();
   if (is_loaded) {
     ++changes_;
-    for (RenderText* text : AllOf<RenderText>(request.window())) text->FollowFonts();
-    for (RenderInput* field : AllOf<RenderInput>(request.window())) field->FollowFonts();
+    for (FontFollower* words : AllOf<FontFollower>(request.window())) words->FollowFonts(*this);
   } else {
     known_.erase(request.Key());  // the next sheet may have more luck
   }

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "framework/render/render_object.h"
@@ -18,9 +19,7 @@ class Fonts {
   void Load(Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag);
 
   bool IsPending(const std::vector<std::string>& families) const;
-  // Grows when words come to look different. Only what is on a page is told; who comes there later
-  // compares this number.
-  uint32_t changes() const { return changes_; }
+  uint32_t changes() const { return changes_; }  // to words that want a font; see FontFollower
   void Visit(vm::Visitor& visitor) const;
   // The UI engine has looked at the bytes of a request.
   static void ReadFont(vm::Value request, bool is_font);
@@ -40,6 +39,24 @@ class Fonts {
   std::map<std::string, Origin> known_;
   int32_t last_id_ = 0;
   uint32_t changes_ = 0;
+};
+
+// What shows words. When they come to look different, only what is on a page is told; who comes
+// there later finds it out with this.
+class FontFollower {
+ public:
+  explicit FontFollower(const Fonts& fonts) : changes_(fonts.changes()) {}
+  // Takes the fonts that have come since it was made or last asked.
+  void FollowFonts(const Fonts& fonts) {
+    if (std::exchange(changes_, fonts.changes()) != fonts.changes()) FontsChanged();
+  }
+
+ protected:
+  ~FontFollower() = default;
+  virtual void FontsChanged() = 0;
+
+ private:
+  uint32_t changes_;
 };
 
 // The function that the UI engine calls when it has looked at a font.

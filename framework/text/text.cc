@@ -42,10 +42,10 @@ size_t CountUtf16(std::string_view utf8) {
 }  // namespace
 
 RenderText::RenderText(Peer peer, const TextProps& props, OnPeer mark_dirty, const Children& spans)
-    : props(props),
+    : FontFollower(window().fonts()),
+      props(props),
       peer_(peer),
       mark_dirty_(mark_dirty),
-      fonts_(window().fonts().changes()),
       selection_(props.user_select ? std::make_unique<TextSelection>(*this) : nullptr) {
   SetChildren(spans);
 }
@@ -83,9 +83,9 @@ void RenderText::SpansChanged(bool children_changed) {
   MarkNeedsPaint();
 }
 
-void RenderText::FollowFonts() {
-  const uint32_t changes = window().fonts().changes();
-  if (std::exchange(fonts_, changes) == changes) return;
+void RenderText::Attached() { FollowFonts(window().fonts()); }
+
+void RenderText::FontsChanged() {
   Changed();
   if (mark_dirty_) vm::CallHandler(mark_dirty_, peer_);
 }

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "framework/text/fonts.h"
 #include "framework/text/text_selection.h"
 #include "framework/text/text_span.h"
 
@@ -11,7 +12,7 @@ namespace framework {
 
 // A paragraph: all spans below it flow as one text, and boxes with them. It is built anew when one
 // of them has changed, and laid out anew only for another width.
-class RenderText final : public RenderObject {
+class RenderText final : public RenderObject, public FontFollower {
  public:
   RenderText(Peer peer, const TextProps& props, OnPeer mark_dirty, const Children& spans);
   // Other cores work on its words while the page is mounted.
@@ -29,6 +30,7 @@ class RenderText final : public RenderObject {
   engine::Rect FindReach() override;
   bool HitTest(HitPath& path, Point point) const override;
   void ListDragTakers(std::vector<DragTaker*>& takers) override;
+  void Attached() override;
   bool Animate(TimePoint now) override;
 
   // Null if people can't select its words.
@@ -41,9 +43,6 @@ class RenderText final : public RenderObject {
   // The text around this span is told of another look next: all letters stay in their places.
   static void ExpectNewLook(const RenderTextSpan& span);
   void SpansChanged(bool children_changed);
-  // Takes the fonts that have come since it was made or last told.
-  void FollowFonts();
-  void Attached() override { FollowFonts(); }
   // Words that wait for this font have come to be shown, or not to be shown.
   void WaitingChanged(const std::string& family);
 
@@ -60,6 +59,7 @@ class RenderText final : public RenderObject {
   };
   class Builder;
 
+  void FontsChanged() override;
   ui::Ref<ui::Paragraph> paragraph() const { return paragraph_; }
   const RenderTextSpan* root() const;
   void Take(ui::Ref<ui::Paragraph> paragraph, Builder& builder);
@@ -78,7 +78,6 @@ class RenderText final : public RenderObject {
   bool has_old_look_ = false;  // to be built before it is painted
   bool expects_new_look_ = false;
   float width_ = -1;  // at which it is laid out
-  uint32_t fonts_;    // the window's changes of fonts that it has followed
   struct {
     double width = 0, height = 0;  // the room that they take there
     double width_of_one = 0;       // that would take all words
