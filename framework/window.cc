@@ -32,10 +32,11 @@ void Window::Visit(vm::Visitor& visitor) const {
   pointers_.Visit(visitor);
   focus_.Visit(visitor);
   intersections_.Visit(visitor);
+  motions_.Visit(visitor);
   snapshots_.Visit(visitor);
   fonts_.Visit(visitor);
   paragraph_builders_.Visit(visitor);
-  for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &moving_, &reported_}) {
+  for (const auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) {
     for (const RenderObject* object : *objects) visitor.Visit(object);
   }
   for (const Waiting& waiting : waiting_) visitor.Visit(waiting.object);
@@ -95,9 +96,9 @@ void Window::ShutDown() {
   pages_->Close();
   DetachWhoLeft();
   Detach(*pages_);
-  for (auto* objects : {&came_, &left_, &hosts_, &animated_, &moving_, &reported_})
-    objects->clear();
+  for (auto* objects : {&came_, &left_, &hosts_, &animated_, &reported_}) objects->clear();
   waiting_.clear();
+  motions_ = {};
 }
 
 // ---- Marks ----------------------------------------------------------------------------------
@@ -122,9 +123,6 @@ void Window::ReportBox(RenderLayoutNode& node) {
   reported_.push_back(&node);
   NeedsFrame();
 }
-
-void Window::Moves(RenderLayoutNode& node) { moving_.push_back(&node); }
-void Window::Rests(RenderLayoutNode& node) { std::erase(moving_, &node); }
 
 void Window::Settle() {
   if (is_in_frame_ || is_closed_) return;
@@ -259,7 +257,7 @@ void Window::LayOut() {
 
 void Window::Render() {
   if (!pages_->content_changed_) return;
-  RenderLayoutNode::ChooseWhoGlides(moving_, metrics_.size);
+  motions_.ChooseWhoGlides(metrics_.size);
   const HandleScope scope;
   const ui::Ref<ui::Scene> scene =
       Painter::MakeScene(*pages_, [this](ui::Ref<ui::SceneBuilder> builder) {

@@ -6,6 +6,7 @@
 #include "framework/input/focus.h"
 #include "framework/input/pointers.h"
 #include "framework/render/intersections.h"
+#include "framework/render/motions.h"
 #include "framework/render/render_object.h"
 #include "framework/services.h"
 #include "framework/text/fonts.h"
@@ -40,6 +41,7 @@ class Window : public vm::NativeObject {
   Pointers& pointers() { return pointers_; }
   Focus& focus() { return focus_; }
   Intersections& intersections() { return intersections_; }
+  Motions& motions() { return motions_; }
   Snapshots& snapshots() { return snapshots_; }
   Fonts& fonts() { return fonts_; }
   ParagraphBuilders& paragraph_builders() { return paragraph_builders_; }
@@ -67,8 +69,6 @@ class Window : public vm::NativeObject {
   void Left(RenderObject& object) { left_.push_back(&object); }
   void Animate(RenderObject& object);
   void AnimateAfter(RenderObject& object, TimeDelta time);
-  void Moves(RenderLayoutNode& node);
-  void Rests(RenderLayoutNode& node);
   // Its box is told behind the next frame.
   void ReportBox(RenderLayoutNode& node);
   void Settle();
@@ -118,6 +118,7 @@ class Window : public vm::NativeObject {
   Pointers pointers_;
   Focus focus_;
   Intersections intersections_;
+  Motions motions_;
   Snapshots snapshots_;
   Fonts fonts_;
   ParagraphBuilders paragraph_builders_;
@@ -140,7 +141,6 @@ class Window : public vm::NativeObject {
   std::vector<RenderObject*> hosts_;  // whose layout is due
   std::vector<RenderObject*> animated_;
   std::vector<Waiting> waiting_;
-  std::vector<RenderObject*> moving_;
   std::vector<RenderObject*> reported_;
 };
 

@@ -1,7 +1,6 @@
 #include "framework/render/layout_node.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <limits>
 #include <utility>
@@ -11,7 +10,6 @@
 #include "framework/render/mapping.h"
 #include "framework/render/painter.h"
 #include "framework/render/rects.h"
-#include "framework/render/walk.h"
 #include "framework/scroll/scroll_view.h"
 #include "framework/scroll/section.h"
 #include "framework/window.h"
@@ -21,29 +19,6 @@ namespace framework {
 namespace {
 
 constexpr double kUnbounded = std::numeric_limits<double>::infinity();
-
-// Unlike IsDisplayed: not on covered pages, nor on those that have gone while their scripts go on.
-bool IsPainted(const RenderObject& object) {
-  if (!object.attached()) return false;
-  const RenderObject* above = &object;
-  while (above && !above->IsGone()) above = above->parent();
-  return !above;
-}
-
-// Whether one box ends where the other begins, to a point: they lie neither apart nor over each
-// other.
-bool AreEdgeToEdge(const engine::Rect& a, const engine::Rect& b) {
-  const float across = std::min(a.right, b.right) - std::max(a.left, b.left);
-  const float down = std::min(a.bottom, b.bottom) - std::max(a.top, b.top);
-  return std::abs(std::min(across, down)) < 1;
-}
-
-bool HoldsGlass(const RenderObject& object) {
-  for (const RenderObject* inner = &object; inner; inner = NextBelow(object, inner)) {
-    if (inner->ShowsGround()) return true;
-  }
-  return false;
-}
 
 }  // namespace
 
@@ -243,8 +218,7 @@ int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
     ui::SceneBuilder_pushTransformHandle(scene, ui::Make<ui::EngineLayer>(), matrix);
     ++pushed;
   }
-  constexpr double kNoise = 1e-3;
-  if (movement_ && movement_->glides && std::max(std::abs(rest.x), std::abs(rest.y)) > kNoise) {
+  if (motion_ && motion_->glides && IsMoreThanRounding(rest)) {
     TransformationMatrix move;
     move.Translate3d(rest.x, rest.y, 0);
     const auto filter = ui::Make<ui::ImageFilter>();
@@ -256,55 +230,22 @@ int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   return pushed;
 }
 
-// Two that touch while they move keep to whole pixels: with a soft edge of each, the ground would
-// shine through between them. So do all when many move, for each has to be put together by itself.
-void RenderLayoutNode::ChooseWhoGlides(const std::vector<RenderObject*>& moving, Size window) {
-  struct Seen {
-    RenderLayoutNode* node;
-    engine::Rect box;
-  };
-  for (RenderObject* object : moving) {
-    auto& node = static_cast<RenderLayoutNode&>(*object);
-    node.movement_->glides = false;
-    if (node.content_changed_) node.movement_->holds_glass.reset();
-  }
-  std::vector<Seen> seen;
-  for (RenderObject* object : moving) {
-    if (!IsPainted(*object)) continue;
-    const Size size = object->size();
-    const engine::Rect box = ToEdges(object->InWindow({0, 0, size.width, size.height}));
-    if (box.Intersect({0, 0, window.width, window.height}).IsEmpty()) continue;
-    constexpr size_t kMost = 20;
-    if (seen.size() == kMost) return;
-    seen.push_back({static_cast<RenderLayoutNode*>(object), box});
-  }
-  for (const auto& [node, box] : seen) {
-    const auto touches = [&](const Seen& other) {
-      return other.node != node && AreEdgeToEdge(box, other.box);
-    };
-    if (std::ranges::any_of(seen, touches)) continue;
-    std::optional<bool>& holds_glass = node->movement_->holds_glass;
-    if (!holds_glass) holds_glass = HoldsGlass(*node);
-    node->movement_->glides = !*holds_glass;
-  }
-}
-
 // The second change in a short time is a movement.
 void RenderLayoutNode::TransformChanged() {
   constexpr TimeDelta kPause = std::chrono::milliseconds(100);
-  if (!movement_) {
-    movement_ = std::make_unique<Movement>();
-  } else if (!std::exchange(movement_->is_known, true)) {
-    window().Moves(*this);
+  if (!motion_) {
+    motion_ = std::make_unique<Motion>();
+  } else if (!std::exchange(motion_->is_listed, true)) {
+    window().motions().Add(*this);
   }
-  movement_->ends.Set(*this, kPause);
+  motion_->ends.Set(*this, kPause);
   MarkLayerChanged();
 }
 
 bool RenderLayoutNode::Animate(TimePoint) {
-  if (!movement_ || !movement_->ends.Rings()) return false;
-  if (std::exchange(movement_, nullptr)->is_known) {
-    window().Rests(*this);
+  if (!motion_ || !motion_->ends.Rings()) return false;
+  if (std::exchange(motion_, nullptr)->is_listed) {
+    window().motions().Remove(*this);
     MarkLayerChanged();
   }
   return false;

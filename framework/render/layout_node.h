@@ -1,11 +1,10 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
-#include "framework/render/alarm.h"
 #include "framework/render/intersections.h"
+#include "framework/render/motions.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -82,8 +81,9 @@ class RenderLayoutNode : public RenderObject {
 
   void SetMatrix(const double* matrix);
   void TransformChanged();
-  // Before a frame is painted, for the nodes of a window that move.
-  static void ChooseWhoGlides(const std::vector<RenderObject*>& moving, Size window);
+  Motion* motion() const { return motion_.get(); }  // null at rest
+  // Since the last frame in which it was painted.
+  bool has_new_content() const { return content_changed_; }
   void SetOrigin(TransformOrigin origin);
   void SetPointerEvents(PointerEvents mode) { pointer_events_ = mode; }
   void SetListenerOption(bool option);
@@ -119,14 +119,8 @@ class RenderLayoutNode : public RenderObject {
   const bool is_part_;
   bool listener_option_;
   std::unique_ptr<Observation> observation_;
-  struct Movement {
-    Alarm ends;                       // unless the matrix changes once more
-    bool is_known = false;            // to the window: this is more than one change
-    std::optional<bool> holds_glass;  // unknown when its content has changed
-    bool glides = false;              // it may lie between pixels
-  };
-  std::unique_ptr<Movement> movement_;  // null at rest
-  tarnwell::EdgeInsets insets_;         // that the content has been laid out with
+  std::unique_ptr<Motion> motion_;
+  tarnwell::EdgeInsets insets_;  // that the content has been laid out with
   // Kept, for lists ask until they hear that the element has gone.
   bool stands_apart_ = false, is_hidden_ = false;
   bool was_read_ = false;

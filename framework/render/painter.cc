@@ -36,16 +36,22 @@ bool IsLarge(const RenderObject& object) {
 
 }  // namespace
 
+Point PutOnPixels(Point& place, double ratio) {
+  const Point before = place;
+  place = {WholePixels(place.x * ratio) / ratio, WholePixels(place.y * ratio) / ratio};
+  return {before.x - place.x, before.y - place.y};
+}
+
 Point PutOnPixels(TransformationMatrix& matrix, double ratio) {
-  double& x = matrix.m[3][0];
-  double& y = matrix.m[3][1];
+  double* const way = matrix.m[3];
   TransformationMatrix move;
-  move.Translate3d(x, y, matrix.m[3][2]);
-  if (matrix != move) return {0, 0};
-  const Point before{x, y};
-  x = WholePixels(x * ratio) / ratio;
-  y = WholePixels(y * ratio) / ratio;
-  return {before.x - x, before.y - y};
+  move.Translate3d(way[0], way[1], way[2]);
+  if (matrix != move) return {};
+  Point place{way[0], way[1]};
+  const Point rest = PutOnPixels(place, ratio);
+  way[0] = place.x;
+  way[1] = place.y;
+  return rest;
 }
 
 void Painter::Draw(RenderObject& object, const Drawing& drawing, bool also_hidden) {
@@ -148,10 +154,9 @@ void Painter::AddLayer(ui::Ref<ui::SceneBuilder> scene, const engine::Rect& seen
                        RenderObject& object, Point place) {
   const HandleScope scope;
   const auto& [ratio, window, insets] = object.window().metrics();
-  const Point pixel{WholePixels(place.x * ratio) / ratio, WholePixels(place.y * ratio) / ratio};
-  const Point rest{place.x - pixel.x, place.y - pixel.y}, before = object.rest();
-  constexpr double kNoise = 1e-3;
-  if (std::abs(rest.x - before.x) > kNoise || std::abs(rest.y - before.y) > kNoise) {
+  Point pixel = place;
+  const Point rest = PutOnPixels(pixel, ratio), before = object.rest();
+  if (IsMoreThanRounding({rest.x - before.x, rest.y - before.y})) {
     object.painted().rest = rest;
     object.content_changed_ = true;
   }

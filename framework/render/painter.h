@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 
@@ -12,9 +13,16 @@ using Drawing = std::function<void(ui::Ref<ui::Canvas> canvas, Size size)>;
 
 // A length in pixels, to the next whole one. What lies half a pixel in front of 0 begins at 0.
 inline double WholePixels(double length) { return std::floor(length + 0.5); }
-// A matrix that does nothing but move comes to do so by whole pixels, for between them boxes that
-// touch have soft edges, and a line shows. Returns what it has lost.
+// Moves a place to the next whole pixel, and answers how far behind that it was.
+Point PutOnPixels(Point& place, double ratio);
+// The same for a matrix that does nothing but move: between pixels, boxes that touch have soft
+// edges, and a line shows.
 Point PutOnPixels(TransformationMatrix& matrix, double ratio);
+// Whether a way is longer than one that rounding alone has made.
+inline bool IsMoreThanRounding(Point way) {
+  constexpr double kNoise = 1e-3;
+  return std::max(std::abs(way.x), std::abs(way.y)) > kNoise;
+}
 
 // Puts one layer together, as far as it is seen. Within the layer each edge of a box is rounded to
 // pixels by itself, so that neighbours touch and no image is soft.
