@@ -14,6 +14,10 @@ namespace {
 
 using enum tarnwell::EBorderStyle;
 
+bool HidesWhatIsUnderIt(const BorderLine& line) {
+  return line.style == kSolid && line.width > 0 && line.color.alpha() == 255;
+}
+
 struct Side {
   const BorderLine& line;
   float width;
@@ -21,9 +25,6 @@ struct Side {
   ui::Point outer_start, outer_end, inner_end, inner_start;
 
   bool IsSeen() const { return width > 0 && line.color.alpha() > 0; }
-  bool HidesWhatIsUnderIt() const {
-    return width > 0 && line.style == kSolid && line.color.alpha() == 255;
-  }
   bool LooksLike(const Side& other) const {
     return line.style == other.line.style && line.color == other.line.color;
   }
@@ -149,7 +150,7 @@ std::vector<Shape> ShapesOf(const std::array<Side, 4>& sides, bool is_round) {
     found == shapes.end() ? shapes.push_back({&side}) : found->push_back(&side);
   }
   std::ranges::stable_partition(
-      shapes, [](const Shape& shape) { return !shape.front()->HidesWhatIsUnderIt(); });
+      shapes, [](const Shape& shape) { return !HidesWhatIsUnderIt(shape.front()->line); });
   return shapes;
 }
 
@@ -161,7 +162,8 @@ ui::Ref<ui::Path> OutlineOf(const Shape& shape, std::span<const Shape> later,
   ui::Path_Create(outline);
   const auto add = [&](ui::Ref<ui::Path> part) { ui::Path_addPath(outline, part, {0, 0}); };
   const auto is_covered_by = [&](const Side& neighbour) {
-    return neighbour.HidesWhatIsUnderIt() && std::ranges::any_of(later, [&](const Shape& other) {
+    return HidesWhatIsUnderIt(neighbour.line) &&
+           std::ranges::any_of(later, [&](const Shape& other) {
              return std::ranges::count(other, &neighbour) > 0;
            });
   };
@@ -186,10 +188,7 @@ EdgeInsets BorderWidths(const Border& border, double pixel_ratio) {
 
 bool HidesEdge(const Border& border) {
   return std::ranges::all_of(std::array{&border.left, &border.top, &border.right, &border.bottom},
-                             [](const BorderLine* line) {
-                               return line->style == kSolid && line->width > 0 &&
-                                      line->color.alpha() == 255;
-                             });
+                             [](const BorderLine* line) { return HidesWhatIsUnderIt(*line); });
 }
 
 void PaintBorder(ui::Ref<ui::Canvas> canvas, const Border& border, const ui::RRect& box,

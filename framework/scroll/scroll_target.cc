@@ -77,7 +77,7 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
     }
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
-      AddAnchors(section->RowsBehind(seen - start));
+      AddAnchors(section->SeenRows());
     } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row);
                box && length > smallest) {
       AddAnchors(box->Boxes(), length);

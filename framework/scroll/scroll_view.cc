@@ -114,6 +114,7 @@ bool RenderScrollView::LayOutRows(bool only_places) {
   float before = horizontal ? padding.left : padding.top;
   float behind = horizontal ? padding.right : padding.bottom;
   if (props_.reverse) std::swap(before, behind);
+  const float beside = horizontal ? padding.top : padding.left;
   const float across = horizontal ? size().height - padding.top - padding.bottom
                                   : size().width - padding.left - padding.right;
   const float reach =
@@ -142,8 +143,7 @@ bool RenderScrollView::LayOutRows(bool only_places) {
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
     if (child->parent() != this || child == content_.header) continue;
-    rows.emplace_back(child,
-                      child->LayoutPart(part.For(length, horizontal ? padding.top : padding.left)));
+    rows.emplace_back(child, child->LayoutPart(part.For(length, beside)));
     length += rows.back().second;
     if (child->StandsApart()) part.PutInFirstView(*child, 0);
   }
@@ -156,7 +156,7 @@ bool RenderScrollView::LayOutRows(bool only_places) {
     if (row->StandsApart()) {
       part.PutInFirstView(*row, all);
     } else {
-      row->PutAt(part.PlaceOf(start, own, all, horizontal ? padding.top : padding.left));
+      row->PutAt(part.PlaceOf(start, own, all, beside));
     }
     part.HoldAcross(*row);
     start += own;

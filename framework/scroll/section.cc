@@ -208,14 +208,6 @@ std::vector<size_t> RenderSection::MadeRows() const {
   return rows;
 }
 
-double RenderSection::StartOf(const RenderObject& row) const {
-  const auto along = [this](double x, double y) { return is_horizontal_ ? x : y; };
-  const double place = along(row.place().x, row.place().y);
-  if (!is_reversed_) return place;
-  return along(size().width, size().height) - place - along(row.size().width, row.size().height);
-}
-
-// Those near the window and those that stand apart, in their order.
 Children RenderSection::SeenRows() const {
   std::vector<size_t> seen;
   for (size_t i = near_.first; i < near_.second && i < rows_.size(); ++i) seen.push_back(i);
@@ -228,15 +220,6 @@ Children RenderSection::SeenRows() const {
     RenderObject* row = RowAt(i);
     if (row && row->parent() == this && !IsHeader(*row)) rows.push_back(row);
   }
-  return rows;
-}
-
-Children RenderSection::RowsBehind(double start) const {
-  Children rows = SeenRows();
-  std::erase_if(rows, [&](const RenderObject* row) {
-    const double length = is_horizontal_ ? row->size().width : row->size().height;
-    return !(length > 0) || StartOf(*row) + length <= start || row->StandsApart();
-  });
   return rows;
 }
 

@@ -44,8 +44,8 @@ class RenderSection : public RenderObject {
   bool HasLaidOut(const RenderObject& row) const {
     return std::ranges::find(laid_out_, &row) != laid_out_.end();
   }
-  // Those near the window that reach beyond this point, but for headers.
-  Children RowsBehind(double start) const;
+  // Those near the window and those that stand apart, in their order; no headers.
+  Children SeenRows() const;
 
  protected:
   // The rows as they are now; lengths of those that are still there stay.
@@ -72,8 +72,6 @@ class RenderSection : public RenderObject {
   void Rearrange(Rows& rows, std::vector<const RenderObject*> objects);
   bool MayMeasure();
   void ShareRest(const VisiblePart& part, float padding);
-  double StartOf(const RenderObject& row) const;
-  Children SeenRows() const;
 
   Style style_;
   Rows rows_;

@@ -36,9 +36,9 @@ class RenderSwiper final : public CutChildren, public DragTaker {
         props_(props),
         gestures_(ReadHandlers(gestures)),
         handlers_(handlers),
-        wanted_page_(props.current) {
+        wanted_page_(std::max(0, props.current)) {
     SetChildren(children);
-    page_ = told_page_ = std::max(0, std::min(wanted_page_, LastPage()));
+    page_ = told_page_ = PageToShow();
   }
 
   // --- Layout ---
@@ -246,7 +246,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   bool IsMoving() const { return !movement_.IsOver(); }
   // A finger has stopped what a script had asked for.
-  bool IsHeldBack() const { return page_ != std::min(wanted_page_, LastPage()); }
+  bool IsHeldBack() const { return page_ != PageToShow(); }
 
   void MoveTo(double offset) {
     if (offset == offset_) return;
@@ -326,6 +326,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   // --- Pages that are asked for ---
 
+  // The wanted one, or the last one until that has an item.
+  int PageToShow() const { return std::min(wanted_page_, LastPage()); }
   void AskFor(int32_t page, bool animated) {
     wanted_page_ = told_page_ = std::max(0, page);
     if (is_touched_) {
@@ -334,9 +336,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
       TurnTo(wanted_page_);
     } else {
       movement_ = Movement();
-      const int shown = std::min(wanted_page_, LastPage());
-      if (shown != wanted_page_) return ShowWantedPage();  // its item has yet to come
-      ArriveAt(shown, kTurnedByScript);
+      if (PageToShow() != wanted_page_) return ShowWantedPage();  // its item has yet to come
+      ArriveAt(wanted_page_, kTurnedByScript);
     }
   }
   void TurnTo(int page) {
@@ -353,7 +354,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
   // Without a word: the script knows what it has asked for.
   void ShowWantedPage() {
-    page_ = std::max(0, std::min(wanted_page_, LastPage()));
+    page_ = PageToShow();
     if (offset_ == RestOf(page_)) return;
     offset_ = RestOf(page_);
     MarkMoved();
