@@ -269,6 +269,8 @@ bool IsOpen(const Contestant& contestant) {
   return contestant.stage == Stage::kWaits || contestant.stage == Stage::kHeld;
 }
 
+bool HasWon(const Contestant* contestant) { return contestant->stage == Stage::kWon; }
+
 }  // namespace
 
 void Contest::Visit(vm::Visitor& visitor) const {
@@ -343,7 +345,7 @@ Contestant& Contest::NewContestant(Entrant entrant) {
 void Contest::CancelLatecomers(const std::vector<Contestant*>& mine,
                                const std::vector<Contestant*>& fresh, TimePoint time) {
   for (const Contestant* winner : mine) {
-    if (winner->stage != Stage::kWon) continue;
+    if (!HasWon(winner)) continue;
     for (Contestant* other : mine) {
       if (!IsOpen(*other) || other->GoesWith(*winner)) continue;
       if (std::ranges::find(fresh, other) != fresh.end()) {
@@ -369,15 +371,24 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
   if (touch == touches_.end()) return;
   const std::vector<Contestant*> mine = touch->contestants;
   CheckRest(mine, time);
-  const auto has_won = [](const Contestant* contestant) {
-    return contestant->stage == Stage::kWon;
-  };
+  std::vector<Contestant*> moved = Follow(mine, finger, place, time);
+  // A fast finger has gone far enough for both directions with its first move.
+  const auto across = std::ranges::stable_partition(
+      moved, [](const Contestant* contestant) { return !contestant->GoesAcross(); });
+  OfferWay({moved.begin(), across.begin()}, time);
+  if (std::ranges::none_of(mine, HasWon)) OfferPull(moved, time);
+  OfferWay(across, time);
+  TellHeldTaps(time);
+}
 
+// Answers for whom the move counts.
+std::vector<Contestant*> Contest::Follow(const std::vector<Contestant*>& mine, int32_t finger,
+                                         Point place, TimePoint time) {
   std::vector<Contestant*> moved;
   for (Contestant* contestant : mine) {
     if (contestant->stage == Stage::kOut || !contestant->Follow(finger, place, time)) continue;
     moved.push_back(contestant);
-    if (has_won(contestant)) {
+    if (HasWon(contestant)) {
       contestant->Progress(State::kMoved, time);
     } else if (contestant->HasStrayed()) {
       contestant->may_rest = false;
@@ -386,30 +397,26 @@ void Contest::Move(int32_t finger, Point place, TimePoint time) {
       }
     }
   }
-  const auto offer = [&](const auto& contestants) {
-    for (Contestant* contestant : contestants) {
-      if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
-          Accept(*contestant, time)) {
-        contestant->Progress(State::kRecognized, time);
-      }
-    }
-  };
-  // A fast finger has gone far enough for both directions with its first move.
-  const auto across = std::ranges::stable_partition(
-      moved, [](const Contestant* contestant) { return !contestant->GoesAcross(); });
-  offer(std::ranges::subrange(moved.begin(), across.begin()));
-  // Nobody can go that way: then somebody may be pulled past an end, the outermost one first.
-  if (std::ranges::none_of(mine, has_won)) {
-    for (Contestant* contestant : moved | std::views::reverse) {
-      if (contestant->stage == Stage::kWaits && contestant->taker &&
-          contestant->taker->WantsPastEnd(contestant->ToDrag(time)) && Accept(*contestant, time)) {
-        contestant->Progress(State::kRecognized, time);
-        break;
-      }
+  return moved;
+}
+
+void Contest::OfferWay(std::span<Contestant* const> moved, TimePoint time) {
+  for (Contestant* contestant : moved) {
+    if (contestant->stage == Stage::kWaits && contestant->Recognizes(time) &&
+        Accept(*contestant, time)) {
+      contestant->Progress(State::kRecognized, time);
     }
   }
-  offer(across);
-  TellHeldTaps(time);
+}
+
+// Where nobody can go that way, somebody may be pulled past an end, the outermost one first.
+void Contest::OfferPull(std::span<Contestant* const> moved, TimePoint time) {
+  for (Contestant* contestant : moved | std::views::reverse) {
+    if (contestant->stage == Stage::kWaits && contestant->taker &&
+        contestant->taker->WantsPastEnd(contestant->ToDrag(time)) && Accept(*contestant, time)) {
+      return contestant->Progress(State::kRecognized, time);
+    }
+  }
 }
 
 void Contest::KeepWithin(const RenderObject& object, int32_t finger) {
@@ -436,7 +443,7 @@ void Contest::Up(int32_t finger, Point place, TimePoint time, bool cancelled) {
     if (contestant->IsTouched() || contestant->stage == Stage::kOut) continue;
     if (cancelled) {
       Cancel(*contestant, time);
-    } else if (contestant->stage == Stage::kWon) {
+    } else if (HasWon(contestant)) {
       contestant->stage = Stage::kOut;
       if (contestant->taker) contestant->taker->End(contestant->ToDrag(time));
       contestant->Tell(State::kEnded, time);
@@ -453,10 +460,7 @@ void Contest::Up(int32_t finger, Point place, TimePoint time, bool cancelled) {
 
 bool Contest::IsTaken(int32_t finger) const {
   const auto touch = std::ranges::find(touches_, finger, &Touch::finger);
-  return touch != touches_.end() &&
-         std::ranges::any_of(touch->contestants, [](const Contestant* contestant) {
-           return contestant->stage == Stage::kWon;
-         });
+  return touch != touches_.end() && std::ranges::any_of(touch->contestants, HasWon);
 }
 
 // All fingers have left, and nobody has won with them so far.

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <deque>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -161,6 +162,10 @@ class Contest {
   void CancelLatecomers(const std::vector<Contestant*>& mine, const std::vector<Contestant*>& fresh,
                         TimePoint time);
   void Begin(Contestant& contestant, TimePoint time);
+  std::vector<Contestant*> Follow(const std::vector<Contestant*>& mine, int32_t finger, Point place,
+                                  TimePoint time);
+  void OfferWay(std::span<Contestant* const> moved, TimePoint time);
+  void OfferPull(std::span<Contestant* const> moved, TimePoint time);
   bool Accept(Contestant& contestant, TimePoint time);
   void Finish(Contestant& tap, TimePoint time);
   void Cancel(Contestant& contestant, TimePoint time);
