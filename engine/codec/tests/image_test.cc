@@ -134,7 +134,7 @@ TEST(Image, IsWholeWithoutTheEndOfAJpeg) {
   for (const char* name : {"plain.jpg", "turned.jpg", "inks.jpg"}) {
     Bytes bytes = ReadFile(std::filesystem::path("tests/images/jpeg") / name);
     const auto whole = DrawFrames(*Open(bytes));
-    bytes.resize(bytes.size() - 2);
+    bytes.erase(bytes.end() - 2, bytes.end());
     const auto pictures = DrawFrames(*Open(bytes));
     ASSERT_TRUE(pictures[0]) << name;
     EXPECT_EQ(Difference(*pictures[0], *whole[0]), 0) << name;
