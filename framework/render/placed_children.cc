@@ -29,6 +29,7 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Re
       ui::SceneBuilder_pushOpacity(scene, ui::Make<ui::EngineLayer>(), alpha, {0, 0});
       ++pushed;
     }
+    // By whole pixels: else the edges between neighbours in a row would come and go on the way.
     TransformationMatrix movement = place.matrix;
     movement.Translate3d(-place.in_row.x, -place.in_row.y, 0);
     PutOnPixels(movement, window().pixel_ratio());
@@ -41,12 +42,12 @@ void PlacedChildren::AddLayers(ui::Ref<ui::SceneBuilder> scene, const engine::Re
 }
 
 void PlacedChildren::DropFarLayers(const std::vector<ChildPlace>& places) {
-  const auto is_near = [&](const RenderObject* child) {
-    return std::ranges::any_of(
-        places, [&](const ChildPlace& place) { return place.child == child && place.is_near; });
-  };
+  Children near;  // few of thousands
   for (const ChildPlace& place : places) {
-    if (!place.is_near && !is_near(place.child)) Painter::DropLayer(*place.child);
+    if (place.is_near) near.push_back(place.child);
+  }
+  for (const ChildPlace& place : places) {
+    if (!place.is_near && !std::ranges::count(near, place.child)) Painter::DropLayer(*place.child);
   }
 }
 

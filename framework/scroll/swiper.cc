@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "framework/box/box_shape.h"
 #include "framework/input/pointers.h"
@@ -154,15 +155,15 @@ class RenderSwiper final : public CutChildren, public DragTaker {
  private:
   void ChildrenChanged() override {
     CutChildren::ChildrenChanged();
+    count_.reset();
     MarkNeedsPaint();  // a dot for each
   }
 
   // --- The row of pages ---
 
   int Count() const {
-    int count = 0;
-    for (const RenderObject* child = first_child(); child; child = child->next_sibling()) ++count;
-    return count;
+    if (!count_) count_ = static_cast<int>(children().size());
+    return *count_;
   }
   double Length() const { return props_.vertical ? size().height : size().width; }
   double ShownPages() const {
@@ -424,6 +425,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   std::vector<GestureHandler> gestures_;
   SwiperHandlers handlers_;
 
+  mutable std::optional<int> count_;  // of the pages, for the place of each one depends on it
   double offset_ = 0;
   int page_ = 0;                     // at rest, the last time
   int told_page_ = 0;                // the last one that was told or asked for
