@@ -134,13 +134,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   void Attached() override { WaitForAutoplay(); }
   Point PlaceAtRest(const RenderObject& child) const override {
-    int page = 0;
-    for (const RenderObject* other = first_child(); other != &child; ++page) {
-      other = other->next_sibling();
-    }
-    const double start = StartOf(page, RestOf(0));
-    const Point place = child.place();
-    return props_.vertical ? Point{place.x, place.y + start} : Point{place.x + start, place.y};
+    const Point start = InView(StartOf(IndexOf(child), RestOf(0))), place = child.place();
+    return {place.x + start.x, place.y + start.y};
   }
 
   bool Animate(TimePoint now) override {
@@ -164,6 +159,11 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   int Count() const {
     if (!count_) count_ = static_cast<int>(children().size());
     return *count_;
+  }
+  int IndexOf(const RenderObject& child) const {
+    int index = 0;
+    for (const RenderObject* at = first_child(); at != &child; at = at->next_sibling()) ++index;
+    return index;
   }
   double Length() const { return props_.vertical ? size().height : size().width; }
   double ShownPages() const {
@@ -192,6 +192,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     const double start = page * Room() - offset;
     return IsReversed() ? Length() - start - Room() : start;
   }
+  Point InView(double along) const { return props_.vertical ? Point{0, along} : Point{along, 0}; }
+  int FirstSeen() const { return static_cast<int>(std::floor(offset_ / Room())); }
   double Limited(double offset) const {
     return IsCircular() ? offset : std::clamp(offset, RestOf(0), RestOf(LastPage()));
   }
@@ -227,20 +229,29 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     if (count == 0) return;
     const double room = Room(), cached = std::max(0.f, FiniteOr(props_.cache_extent, 0));
     const auto add = [&](int page) {
-      const double start = StartOf(page, offset_), in_row = StartOf(page, 0);
+      const double start = StartOf(page, offset_);
+      const Point way = InView(start);
       ChildPlace& place = places.emplace_back(ChildPlace{items[ItemOf(page)]});
       place.is_near = start + room > -cached && start < Length() + cached;
-      place.matrix.Translate3d(props_.vertical ? 0 : start, props_.vertical ? start : 0, 0);
-      place.in_row = props_.vertical ? Point{0, in_row} : Point{in_row, 0};
+      place.matrix.Translate3d(way.x, way.y, 0);
+      place.in_row = InView(StartOf(page, 0));
     };
     if (!IsCircular()) {
       for (int page = 0; page < count; ++page) add(page);
       return;
     }
     // One round around what is seen, and as many more as are seen twice.
-    const int first = static_cast<int>(std::floor(offset_ / room));
+    const int first = FirstSeen();
     const int seen = static_cast<int>(std::ceil((offset_ + Length()) / room)) - first;
     for (int page = first + std::max(count, seen) - 1; page >= first; --page) add(page);
+  }
+
+  // Without the places of all others, for many elements in the pages may be observed.
+  void PlaceChild(TransformationMatrix& matrix, const RenderObject& child) const override {
+    int page = IndexOf(child);
+    if (IsCircular()) page = FirstSeen() + ItemOf(page - FirstSeen());
+    const Point way = InView(StartOf(page, offset_));
+    matrix.Translate3d(way.x, way.y, 0);
   }
 
   // --- Movement ---
