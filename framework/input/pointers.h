@@ -77,7 +77,7 @@ class Pointers {
     Point start{}, place{};
     bool is_mouse = false;
     bool may_tap = true;
-    bool has_left = false;  // and is being handled
+    bool has_left = false;  // its end is being handled
   };
 
   void Down(const ui::PointerData& event, Point place, TimePoint time);

@@ -51,7 +51,7 @@ void Rows::SetApart(size_t row, bool is_apart) {
 void Rows::Measure(size_t row, float length) {
   Row& measured = rows_[row];
   if (measured.keeps_column) ++(measured.length == length ? unchanged_ : changed_);
-  measured.is_near = true;
+  measured.is_fresh = true;
   if (!measured.is_apart) {  // Others are no shorter for those that take no room.
     sum_ += measured.is_measured ? length - measured.length : length;
     measured_ += !measured.is_measured;
@@ -61,7 +61,7 @@ void Rows::Measure(size_t row, float length) {
 }
 
 void Rows::KeepColumns() {
-  for (Row& row : rows_) row.keeps_column |= std::exchange(row.is_near, false);
+  for (Row& row : rows_) row.keeps_column |= std::exchange(row.is_fresh, false);
   unchanged_ = changed_ = 0;
 }
 

@@ -55,7 +55,7 @@ class Rows {
     double start = 0;  // A float knows steps of 1/32 only at 500,000 points.
     bool is_measured = false;
     bool keeps_column = false;
-    bool is_near = false;  // measured since columns were last kept
+    bool is_fresh = false;  // measured since columns were last kept
     bool is_apart = false;
   };
 
@@ -63,7 +63,7 @@ class Rows {
 
   void Count();
   void SetLength(size_t row, float length);
-  // The columns end here.
+  // Whether some columns, which end here, have got far too many of the cards.
   bool HavePiledUp(const std::vector<double>& ends) const;
 
   std::vector<Row> rows_;

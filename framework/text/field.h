@@ -134,11 +134,11 @@ class RenderInput final : public RenderObject, public DragTaker, public FontFoll
   uint32_t focus_wish_ = 0;  // 0: it doesn't wait for the focus.
   bool has_focus_ = false;
   Alarm blinks_;
-  bool is_sought_ = false;  // The cursor, by who has moved it.
-  int taps_ = 0;            // One soon after the other, and nothing typed in between.
+  bool is_sought_ = false;  // The next frame brings the cursor into sight.
+  int taps_ = 0;            // They came soon after each other, and nothing was typed in between.
   bool selects_ = false;    // A finger does.
-  Point finger_;            // where
-  Alarm next_step_;         // beyond the edge
+  Point finger_;            // It is here in the window.
+  Alarm next_step_;         // Rings when one that rests beyond an edge takes more letters.
   // What the last answers to the layout were, for a width and for none.
   struct ToldSize {
     float width;

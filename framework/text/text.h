@@ -74,10 +74,10 @@ class RenderText final : public RenderObject, public FontFollower {
 
   const Peer peer_;
   const OnPeer mark_dirty_;
-  vm::Value paragraph_;        // null: to be built
-  bool has_old_look_ = false;  // to be built before it is painted
-  bool expects_new_look_ = false;
-  float width_ = -1;  // at which it is laid out
+  vm::Value paragraph_;            // null: to be built
+  bool has_old_look_ = false;      // to be built before it is painted
+  bool expects_new_look_ = false;  // SpansChanged comes for nothing else
+  float width_ = -1;               // at which it is laid out
   struct {
     double width = 0, height = 0;  // the room that they take there
     double width_of_one = 0;       // that would take all words
