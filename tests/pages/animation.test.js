@@ -1,7 +1,7 @@
 // Transitions and keyframe animations on a shown page, and what scripts hear of them.
 'use strict';
 const test = require('node:test');
-const { boot, page, el, frame, px, until, eq, ok, PATIENCE, RED, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, shows, comes, until, busyUntil, eq, ok, RED, WHITE } = require('./page.js');
 
 const heard = [];
 const tell = (event) => heard.push([event.type, event.animationName ?? event.propertyName, event.elapsedTime]);
@@ -111,7 +111,7 @@ test('a busy script stops nothing', async () => {
   heard.length = 0;
   el('view', 'width:50px;height:50px;background-color:#f00;animation:fall .3s linear forwards');
   await frame();
-  for (const start = Date.now(); String(px(10, 120)) !== String(RED) && Date.now() - start < PATIENCE;);
+  busyUntil(() => shows(RED, 10, 120));
   // The frames were drawn meanwhile; what scripts are to hear waits for them.
   eq([px(10, 10), px(10, 120)], [WHITE, RED]);
   await until(() => heard.length === 2, () => `heard only ${heard}`);
@@ -127,7 +127,7 @@ test('pseudo-elements move without a word', async () => {
                  animation: slide .1s linear forwards }`);
   heard.length = 0;
   el('view').setClass('a');
-  await until(() => String(px(110, 10)) === String(RED), () => 'it never moves');
+  await comes(RED, 110, 10);
   // Whatever that one had to say would come before this one's words.
   el('view', 'width:50px;height:50px;animation:next .1s');
   await until(() => heard.some(([type, name]) => type === 'animationend' && name === 'next'), () => `heard only ${heard}`);

@@ -3,7 +3,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
-const { boot, page, el, frame, px, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, comes, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
 const URL = `data:image/png;base64,${fs.readFileSync(path.join(__dirname, 'half.png')).toString('base64')}`;
@@ -17,7 +17,7 @@ test('backgrounds are placed and repeated without seams', async () => {
   el('view', `${style}background-size:7.5px 7.5px`);
   el('view', `${style}background-color:#0f0;background-size:contain;background-repeat:no-repeat`);
   el('view', `${style}background-repeat:repeat-y;background-size:60px 30px`);
-  await until(() => String(px(100, 45)) === String(RED), () => `still ${px(100, 45)}`);
+  await comes(RED, 100, 45);
   await frame();
   eq([px(79, 45), px(81, 45), px(139, 45), px(141, 45), px(100, 29)], [WHITE, RED, BLUE, WHITE, WHITE]);
   for (let x = 0; x < 150; x++) {
@@ -31,7 +31,7 @@ test('a single pixel fills the longest list', async () => {
   await page();
   const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR42mP4z8AAAAMBAQD3A0FDAAAAAElFTkSuQmCC';
   el('view', `flex-shrink:0;width:30px;height:50000px;background:url(data:image/png;base64,${dot}) 0 0/100% 100%`);
-  await until(() => String(px(5, 5)) === String(RED), () => `still ${px(5, 5)}`);
+  await comes(RED, 5, 5);
 });
 
 test('tiles reach to the end of the longest list', async () => {
@@ -40,7 +40,7 @@ test('tiles reach to the end of the longest list', async () => {
   for (const tile of ['linear-gradient(90deg,#f00 50%,#00f 50%)', `url(${URL})`]) {
     const box = el('view', `height:100000px;background-image:${tile};background-size:10px 10px`, view);
     view.scrollTo({ offset: 0 });
-    await until(() => String(px(2, 5)) === String(RED), () => `still ${px(2, 5)}`);
+    await comes(RED, 2, 5);
     for (const offset of [20000, 99900]) {
       view.scrollTo({ offset });
       await frame();
@@ -69,7 +69,7 @@ test('a background may begin before its box', async () => {
   await page();
   el('view', `width:30px;height:10px;background:url(${URL}) no-repeat;background-size:20px 10px;` +
     'background-position:-100% 0');
-  await until(() => String(px(5, 5)) === String(BLUE), () => `still ${px(5, 5)}`);
+  await comes(BLUE, 5, 5);
   eq([px(0, 5), px(9, 5), px(11, 5), px(25, 5)], [BLUE, BLUE, WHITE, WHITE]);
 });
 
@@ -117,7 +117,7 @@ test('a mask shows what its picture covers, and nothing without one', async () =
   const masked = el('view', box + tile);
   el('view', 'position:absolute;left:70px;width:10px;height:10px;background-color:#00f', masked);
   const missing = el('view', `${box}mask-image:url(images/none.png)`);
-  await until(() => String(px(5, 5)) === String(RED), () => `still ${px(5, 5)}`);
+  await comes(RED, 5, 5);
   await frame();
   eq([px(5, 5), px(25, 5), px(5, 15), px(75, 5), px(30, 90)], [RED, WHITE, WHITE, WHITE, WHITE]);
   missing.updateStyle('mask-image:none');

@@ -2,7 +2,7 @@
 'use strict';
 const test = require('node:test');
 const {
-  boot, page, el, frame, rest, px, rect, h, drag, once, until, eq, PATIENCE, RED, BLUE, WHITE,
+  boot, page, el, frame, rest, px, rect, h, drag, once, until, busyUntil, eq, RED, BLUE, WHITE,
 } = require('./page.js');
 
 let shell;
@@ -87,6 +87,17 @@ test('wrappers are as large as what is in them', async () => {
   }
 });
 
+test('wrappers have room for the margins of what is in them', async () => {
+  const { root } = await page();
+  for (const tag of ['snapshot', 'share-element', 'open-container']) {
+    const wrapper = el(tag, 'align-self:flex-start', root);
+    const child = el('view', 'width:30px;height:20px;margin:10px', wrapper);
+    await frame();
+    const [outer, inner] = [await rect(wrapper), await rect(child)];
+    eq([tag, outer.width, outer.height, inner.left - outer.left, inner.top - outer.top], [tag, 50, 40, 10, 10]);
+  }
+});
+
 test('a sheet is drawn up', async () => {
   const { root } = await page();
   const room = el('draggable-sheet', 'width:375px;height:600px', root, { minChildSize: 0.25 });
@@ -111,19 +122,20 @@ test('a sheet is drawn up', async () => {
   eq([px(100, 140), px(100, 160)], [WHITE, RED]);
 });
 
-test('a sheet begins at the size that comes with new limits', async () => {
+test('an untouched sheet follows its initial size, also beyond the limits that it has had', async () => {
   const { root } = await page();
-  for (const [before, after, height] of [
-    [{ maxChildSize: 0.5 }, { initialChildSize: 0.9, maxChildSize: 1 }, 180],
-    [{ minChildSize: 0.5 }, { initialChildSize: 0.2, minChildSize: 0.1 }, 40],
+  for (const [before, ...changes] of [
+    [{ maxChildSize: 0.5 }, [{ initialChildSize: 0.9, maxChildSize: 1 }, 0.9], [{ minChildSize: 0.1, initialChildSize: 0.2 }, 0.2]],
+    [{ minChildSize: 0.5 }, [{ initialChildSize: 0.2, minChildSize: 0.1 }, 0.2]],
   ]) {
     const room = el('draggable-sheet', 'width:200px;height:200px', root, before);
-    const sheet = el('view', 'height:100%', room);
-    await frame();
-    eq(await h(sheet), 100);
-    room.setAttributes(after);
-    await frame();
-    eq(await h(sheet), height);
+    const sheet = el('view', 'height:100%;background-color:#f00', room);
+    for (const [attributes, part] of [[{}, 0.5], ...changes]) {
+      room.setAttributes(attributes);
+      await frame();
+      const top = Math.round(200 - 200 * part);
+      eq([await h(sheet), px(100, top - 5), px(100, top + 5)], [200 - top, WHITE, RED]);
+    }
     root.removeChild(room);
   }
 });
@@ -150,10 +162,10 @@ test('a script that repeats what it heard never turns pages back', async () => {
     busy(rest);
     shell.dispatchTouchEndEvent(1, from + way, 50);
   };
-  const shows = (number) => [0, 299].every((x) => px(x, 50)[0] === 20 * number);
+  const isWhole = (number) => [0, 299].every((x) => px(x, 50)[0] === 20 * number);
   for (let i = 1; i < 10; i += 2) {
     flick(290, -250, 0);
-    for (const start = Date.now(); !shows(i) && Date.now() - start < PATIENCE;) busy(1);
+    busyUntil(() => isWhole(i));
     flick(290, -250, 0);
     await until(() => told.length > i, () => `nothing was told after ${told}`);
     await rest();
@@ -191,40 +203,4 @@ test('what an element shows lies within its border and padding', async () => {
     eq([tag, width, height], [tag, 30, 30]);
     root.removeChild(box);
   }
-});
-
-test('the padding of a scroll view moves with its rows', async () => {
-  const { root } = await page();
-  const view = el('scrollview', 'width:60px;height:60px;border:5px solid #00f;padding:10px', root, { scrollY: true });
-  el('view', 'height:100px;background-color:#f00', view);
-  await frame();
-  eq([px(30, 10), px(30, 16), px(30, 54)], [WHITE, RED, RED]);
-  view.scrollTo({ top: 1000 });
-  await frame();
-  eq([px(30, 2), px(30, 6), px(30, 44), px(30, 50), px(30, 58)], [BLUE, RED, RED, WHITE, BLUE]);
-});
-
-test('wrappers have room for the margins of what is in them', async () => {
-  const { root } = await page();
-  for (const tag of ['snapshot', 'share-element', 'open-container']) {
-    const wrapper = el(tag, 'align-self:flex-start', root);
-    const child = el('view', 'width:30px;height:20px;margin:10px', wrapper);
-    await frame();
-    const [outer, inner] = [await rect(wrapper), await rect(child)];
-    eq([tag, outer.width, outer.height, inner.left - outer.left, inner.top - outer.top], [tag, 50, 40, 10, 10]);
-  }
-});
-
-test('an untouched sheet follows its initial size, whatever else comes along', async () => {
-  const { root } = await page();
-  const sheet = el('draggable-sheet', 'width:375px;height:600px', root, { maxChildSize: 0.5 });
-  el('view', 'height:100%;background-color:#f00', sheet);
-  await frame();
-  eq([px(100, 290), px(100, 310)], [WHITE, RED]);
-  sheet.setAttributes({ initialChildSize: 0.9, maxChildSize: 1 });
-  await frame();
-  eq([px(100, 50), px(100, 70)], [WHITE, RED]);
-  sheet.setAttributes({ minChildSize: 0.1, initialChildSize: 0.2 });
-  await frame();
-  eq([px(100, 470), px(100, 490)], [WHITE, RED]);
 });

@@ -2,12 +2,10 @@
 'use strict';
 const assert = require('node:assert/strict');
 const test = require('node:test');
-const { boot, page, el, frame, px, tap, drag, once, eq, ok, RED, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, position, tap, drag, eq, ok, RED, WHITE } = require('./page.js');
+const { worklet, startWorklets } = require('./worklet.js');
 
-let W, gestures, hash = 0;
-const worklet = (f, closure = {}) => Object.assign(f, {
-  __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'test.js', _closure: closure,
-});
+let W, gestures;
 // What a handler hears, as "state:value" for each name that it asks for.
 function listen(id, ...names) {
   const heard = W.makeMutable('');
@@ -20,9 +18,8 @@ function listen(id, ...names) {
 
 test.before(async () => {
   await boot({ width: 200, height: 200 });
-  W = TarnwellGlobal.workletModule;
+  W = startWorklets();
   gestures = TarnwellGlobal.gestureHandlerModule;
-  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
 });
 
 test('a worklet follows the finger', async () => {
@@ -78,7 +75,7 @@ test('scroll views and swipers tell of their own movement', async () => {
   el('view', 'width:200px;height:500px', list);
   const swiper = el('swiper', 'width:200px;height:100px');
   for (let i = 0; i < 2; i++) el('swiper-item', 'width:200px;height:100px', swiper);
-  const top = async () => (await once((answer) => list.getScrollPosition(answer))).scrollTop;
+  const top = async () => (await position(list)).scrollTop;
 
   const of_list = listen(11), of_swiper = listen(12, 'deltaX');
   gestures.proxyScrollViewGestureHandler(11, 6, { tag: 'list' }, list);

@@ -2,7 +2,9 @@
 'use strict';
 const path = require('node:path');
 const { test } = require('node:test');
-const { boot, close, page, el, frame, px, h, key, once, until, eq, ok, RED, BLUE } = require('./page.js');
+const {
+  boot, close, page, el, frame, px, shows, h, key, once, until, busyUntil, eq, ok, RED, BLUE,
+} = require('./page.js');
 const { run } = require('./host_process.js');
 
 let shell;
@@ -45,9 +47,6 @@ test('other add-ons get their own libraries, and not those of the renderer', () 
   eq(require(path.join(process.env.BIN, 'neighbour.node')).version, 7);
 });
 
-// Keeps the thread of the scripts to itself.
-const wait = (done, most) => { for (const start = Date.now(); !done() && Date.now() - start < most;); };
-
 test('scripts that listen slowly hear where things are by now', async () => {
   await page();
   const view = el('scrollview', 'height:300px', undefined, { scrollY: true });
@@ -62,7 +61,7 @@ test('scripts that listen slowly hear where things are by now', async () => {
   for (let y = 290; y > 250; y--) shell.dispatchTouchOverEvent(1, 10, y);
   shell.dispatchTouchStartEvent(1, 10, 250);
   for (let y = 250; y >= 50; y--) shell.dispatchTouchMoveEvent(1, 10, y);
-  wait(() => String(px(10, 10)) === String(BLUE), 60e3);
+  busyUntil(() => shows(BLUE, 10, 10));
   await frame();
   eq(heard, [['mousemove', 251], ['touchstart', 250], ['touchmove', 50], ['scroll', 1850]]);
   shell.dispatchTouchEndEvent(1, 10, 50);
@@ -76,7 +75,7 @@ test('scripts that need longer for each frame than it lasts leave the host its t
   let reports = 0;
   const had_turn = once((done) => view.onScrollEvent(() => {
     if (reports++ === 0) setTimeout(() => done(reports), 1);
-    wait(() => false, 30);
+    busyUntil(() => false, 30);
   }));
   view.scrollTo({ top: 80000, animated: true, duration: 3000 });
   ok(await had_turn < 9);

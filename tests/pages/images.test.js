@@ -5,8 +5,8 @@ const path = require('node:path');
 const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  addon, boot, page, el, frame, rest, px, rect, h, once, until, sooner_or_later, routeDone, eq, PATIENCE, RED, BLUE,
-  WHITE,
+  addon, boot, page, el, frame, rest, px, shows, rect, h, once, until, busyUntil, sooner_or_later, routeDone, eq, RED,
+  BLUE, WHITE,
 } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
@@ -300,17 +300,17 @@ test('an animation that was taken out and put back goes on', async () => {
   const gif = animation(0);
   const both = [el('image', 'width:20px;height:20px', undefined, { src: gif }),
     el('view', `width:20px;height:20px;background-image:url(${gif})`)];
-  const shows = (colour) => until(() => [10, 30].every((y) => String(px(10, y)) === colour), () => `still ${px(10, 10)}`);
-  await shows('255,0,0');
+  const bothShow = (colour) => until(() => [10, 30].every((y) => shows(colour, 10, y)), () => `still ${px(10, 10)}`);
+  await bothShow(RED);
   for (const element of both) root.removeChild(element);
   await frame();
   for (const element of both) root.appendChild(element);
-  for (const colour of ['0,0,255', '255,0,0']) await shows(colour);
+  for (const colour of [BLUE, RED]) await bothShow(colour);
 });
 
 test('an animation that has ended plays again on each page', () => sooner_or_later(async () => {
   const gif = animation(1);
-  const green = '0,255,0';
+  const green = [0, 255, 0];
   const id = 1000 + animations;
   const navigate = () => {
     shell.notifyNavigateTo(1, id, id, { backgroundColorContent: '#fff' });
@@ -319,7 +319,7 @@ test('an animation that has ended plays again on each page', () => sooner_or_lat
   for (const open of [[], [], [id, navigate]]) {
     await page(...open);
     el('image', 'width:20px;height:20px', undefined, { src: gif });
-    await until(() => String(px(10, 10)) === green, () => `page ${open[0]} still shows ${px(10, 10)}`, 5e3);
+    await until(() => shows(green, 10, 10), () => `page ${open[0]} still shows ${px(10, 10)}`, 5e3);
     // Its frames take less.
     for (let last, changed = Date.now(); Date.now() - changed < 500; await sleep(5)) {
       if (last !== (last = String(px(10, 10)))) changed = Date.now();
@@ -330,7 +330,7 @@ test('an animation that has ended plays again on each page', () => sooner_or_lat
   el('image', 'width:20px;height:20px', undefined, { src: animation(1) });
   await until(() => {
     eq(px(10, 10), [255, 255, 0]);
-    return String(px(10, 50)) === '0,0,255';
+    return shows(BLUE, 10, 50);
   }, () => `another one still shows ${px(10, 50)}`, 5e3);
 }));
 
@@ -367,13 +367,18 @@ test('a picture stays until the next one is there, which then fades in', async (
   eq(px(25, 25), WHITE);
 });
 
-test('an image that is out of the page when its picture comes tells of it when it is back', async () => {
-  const { root } = await fresh();
-  const image = el('image', 'width:100px;height:50px', undefined, { src: 'late/once/half.png' });
+// An image whose picture is shown, but scripts haven't heard of that yet.
+async function justShown(src) {
+  const image = el('image', 'width:100px;height:50px', undefined, { src });
   await until(() => late.length, () => 'nobody asks for the picture');
   shell.notifyResourceLoad(late.pop(), BYTES);
-  // It is shown, but scripts haven't heard of that yet.
-  for (const start = Date.now(); String(px(25, 25)) !== String(RED) && Date.now() - start < PATIENCE;);
+  busyUntil(() => shows(RED, 25, 25));
+  return image;
+}
+
+test('an image that is out of the page when its picture comes tells of it when it is back', async () => {
+  const { root } = await fresh();
+  const image = await justShown('late/once/half.png');
   root.removeChild(image);
   await frame();
   eq(events, []);
@@ -385,11 +390,7 @@ test('an image that is out of the page when its picture comes tells of it when i
 
 test('a script that has set another source hears nothing of the one before', async () => {
   await fresh();
-  const image = el('image', 'width:100px;height:50px', undefined, { src: 'late/before/half.png' });
-  await until(() => late.length, () => 'nobody asks for the picture');
-  shell.notifyResourceLoad(late.pop(), BYTES);
-  // It is shown, but scripts haven't heard of that yet.
-  for (const start = Date.now(); String(px(25, 25)) !== String(RED) && Date.now() - start < PATIENCE;);
+  const image = await justShown('late/before/half.png');
   image.setAttribute('src', 'images/none.png');
   await told(1);
   await frame();
@@ -432,9 +433,8 @@ test('an SVG is sharp in every size, whatever its name says', async () => {
   el('image', 'width:100px;height:100px', undefined, { src: url });
   el('image', 'width:40px;height:40px', undefined, { src: url });
   await told(2);
-  await until(() => String(px(49, 50)) === String(RED) && String(px(50, 50)) === String(WHITE) &&
-      String(px(19, 120)) === String(RED) && String(px(20, 120)) === String(WHITE),
-  () => `soft edges: ${[px(49, 50), px(50, 50), px(19, 120), px(20, 120)].join(' | ')}`);
+  const edges = () => [px(49, 50), px(50, 50), px(19, 120), px(20, 120)].join(' | ');
+  await until(() => edges() === [RED, WHITE, RED, WHITE].join(' | '), () => `soft edges: ${edges()}`);
   // Then nothing is drawn any more.
   await rest();
 });

@@ -2,7 +2,7 @@
 'use strict';
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, t, frame, rest, px, rect, once, until, eq, RED } = require('./page');
+const { boot, page, el, t, frame, rest, px, comes, rect, position, once, until, eq, RED } = require('./page');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 let shell, buffer;
@@ -11,7 +11,7 @@ test('a window', async () => {
 });
 
 const GREEN = [0, 128, 0];
-const scrollTop = async (view) => (await once((answer) => view.getScrollPosition(answer))).scrollTop;
+const scrollTop = async (view) => (await position(view)).scrollTop;
 // With the next layout, or as soon as it is mounted.
 const laidOut = (element) => once((answer) => element.getBoundingClientRect(answer));
 const rows = (parent, count) => Array.from({ length: count }, (_, i) =>
@@ -30,16 +30,15 @@ function scroller(kind, parent) {
 
 test('a page that rests goes to a row that nobody has seen yet', async () => {
   const { root } = await page();
-  const comes = (colour, what) => until(() => String(px(10, 10)) === String(colour), () => `${what} never came`);
   for (const kind of Object.keys(KINDS)) {
     const { view, list } = scroller(kind, null);
     const row = rows(list, 600)[500];
     row.updateStyle('background-color:green');
     root.appendChild(view);
-    await comes(RED, kind);
+    await comes(RED, 10, 10, kind);
     await rest();
     view.scrollIntoView(row);
-    await comes(GREEN, `the row of a ${kind}`);
+    await comes(GREEN, 10, 10, kind);
     let top;
     await until(async () => (top = await scrollTop(view)) === 25000, () => `a ${kind} ends at ${top}`);
     root.removeChild(view);
@@ -132,7 +131,7 @@ test('questions about a list that is hidden leave no trace in it', async () => {
     const { width, height } = await rect(all[40]);
     eq([kind, width, height], [kind, 300, 20]);
     eq((await once((answer) => all[50].getBoundingClientRect(answer))).height, 20);
-    eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 1200);
+    eq((await position(view)).scrollHeight, 1200);
     root.removeChild(view);
   }
 });
@@ -200,7 +199,7 @@ test('rows are placed by their style, as in a view', async () => {
     const boxes = async () => (await Promise.all(placed.map(rect))).map(({ left, top }) => [left, top]);
     eq([kind, await boxes()], [kind, [[5, 97], [150, 20], [280, 190], [140, 300], [280, 310], [140, 320], [270, 330]]]);
     eq([px(155, 25), px(290, 195)], [GREEN, GREEN]);
-    eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 340);
+    eq((await position(view)).scrollHeight, 340);
     // They scroll along, and what one reads stays where it is.
     view.scrollTo({ offset: 30 });
     await frame();
@@ -273,7 +272,7 @@ test('an absolute row is seen from the start, though it comes last', async () =>
   rows(list, 500);
   el('view', 'position:absolute;left:0;top:0;width:20px;height:20px;background-color:green', list);
   root.appendChild(view);
-  await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
+  await comes(GREEN, 10, 10);
 });
 
 test('a far row becomes absolute, and a row again', async () => {
@@ -281,11 +280,11 @@ test('a far row becomes absolute, and a row again', async () => {
   const { view, list } = scroller('list', root), row = rows(list, 200)[150];
   await laidOut(row);
   row.updateStyle('position:absolute;left:0;top:0;width:20px;background-color:green');
-  await until(() => String(px(10, 10)) === String(GREEN), () => 'it never came');
+  await comes(GREEN, 10, 10);
   row.updateStyle('position:relative');
   await frame();
   eq(px(10, 10), RED);
-  eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 10000);
+  eq((await position(view)).scrollHeight, 10000);
   // One that was absolute before it came there.
   const badge = el('view', 'position:absolute;left:0;top:0;width:20px;height:20px;background-color:green', el('view', '', root));
   await frame();
@@ -300,7 +299,7 @@ test('absolute rows make a list no shorter', async () => {
   for (let i = 0; i < 3; i++) el('view', 'position:absolute;width:9px;height:9px', list);
   rows(list, 200);
   await frame();
-  eq((await once((answer) => view.getScrollPosition(answer))).scrollHeight, 10000);
+  eq((await position(view)).scrollHeight, 10000);
 });
 
 test('an absolute row lies in the view, wherever its list begins', async () => {
@@ -330,7 +329,7 @@ test('what follows a list stands behind its rows, whatever else lies in it', asy
   rows(list, 1);
   const badges = [grid, list].map(badge);
   eq((await laidOut(rows(below, 1)[0])).top, 50);
-  const height = async () => (await once((answer) => view.getScrollPosition(answer))).scrollHeight;
+  const height = async () => (await position(view)).scrollHeight;
   eq(await height(), 240);
   for (const each of badges) each.updateStyle('display:none');
   await frame();
@@ -345,7 +344,7 @@ test('a view that scrolls both ways reaches to the end of its widest row', async
       view.setAttribute('scrollX', true);
       rows(list, 2);
       await laidOut(el('view', style, list));
-      eq([kind, style, (await once((answer) => view.getScrollPosition(answer))).scrollWidth], [kind, style, 420]);
+      eq([kind, style, (await position(view)).scrollWidth], [kind, style, 420]);
       root.removeChild(view);
     }
   }
@@ -540,15 +539,14 @@ test('random steps', async () => {
         }
         shell.dispatchTouchEndEvent(WINDOW, x, y + way * 3);
       }
-      if (chance(0.1)) await settle();
+      if (chance(0.1)) await (rests ? sleep(below(200)) : frame());
     }
-    await settle();
 
     // The same rows come to the top in both, as soon as all are mounted.
     const shown = lists.map(({ rows }) => below(rows.length));
     const isThere = async (view, row) => {
       const { offsetTop } = await once((answer) => row.getOffsetPosition(answer));
-      const { scrollTop, scrollHeight } = await once((answer) => view.getScrollPosition(answer));
+      const { scrollTop, scrollHeight } = await position(view);
       return Math.abs(scrollTop - Math.min(offsetTop, scrollHeight - 299)) < 1;
     };
     const show = async (built) => {

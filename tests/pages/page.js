@@ -12,6 +12,8 @@ const assert = require('node:assert/strict');
 const path = require('node:path');
 const { after } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
+const v8 = require('node:v8');
+const vm = require('node:vm');
 
 const WINDOW = 1;
 const RATIO = 2;       // Pixels in a point; the shell takes no other.
@@ -20,6 +22,15 @@ const PATIENCE = 300e3; // Milliseconds until something that doesn't come is a f
 const RED = [255, 0, 0], BLUE = [0, 0, 255], WHITE = [255, 255, 255];
 const eq = assert.deepEqual;
 const ok = assert.ok;
+
+// Frees what scripts have dropped.
+v8.setFlagsFromString('--expose-gc');
+const gc = vm.runInNewContext('gc');
+// Megabytes of the process.
+function memory() {
+  gc();
+  return process.memoryUsage.rss() / 2 ** 20;
+}
 
 // The folder of the built programs, which ctest tells. Who starts a test by hand gets the release build.
 process.env.BIN = path.resolve(process.env.BIN ?? path.join(__dirname, '../../build/release/bin'));
@@ -55,6 +66,11 @@ async function until(condition, complaint, patience = PATIENCE) {
   for (const start = Date.now(); !await condition(); await sleep(2)) {
     if (Date.now() - start > patience) assert.fail(complaint());
   }
+}
+
+// Keeps the thread of the scripts to itself until then.
+function busyUntil(condition, patience = PATIENCE) {
+  for (const start = Date.now(); !condition() && Date.now() - start < patience;);
 }
 
 // For what is there only for a moment: a busy machine misses that now and then, but a fault is there each time.
@@ -137,7 +153,7 @@ async function frame(of = shown) {
     of.colour = of.colour % 250 + 1;
     const colour = [of.colour, 100, 200];
     of.corner.updateStyle(`background-color:rgb(${colour})`);
-    await until(() => String(px(size.width - 1, size.height - 1)) === String(colour),
+    await until(() => shows(colour, size.width - 1, size.height - 1),
       () => `frame ${buffer.readInt32LE(0)} is still the last one, without the page's changes`);
   }
 }
@@ -156,9 +172,15 @@ function px(x, y) {
   return [...buffer.subarray(at, at + 3)];
 }
 
+const shows = (colour, x, y) => String(px(x, y)) === String(colour);
+const comes = (colour, x, y, what = 'the page') =>
+  until(() => shows(colour, x, y), () => `${what} shows ${px(x, y)} at ${x}, ${y}, and never ${colour}`);
+
 // Where an element stood in the last frame.
 const rect = (element) => once((answer) => element.getBoundingClientRect(answer, true));
 const h = async (element) => (await rect(element)).height;
+// How far a scroll view has gone, and how large its content is.
+const position = (view) => once((answer) => view.getScrollPosition(answer));
 
 // All of these return when the page has heard of the input and shows what it made of it.
 async function tap(x, y) {
@@ -204,6 +226,6 @@ async function key(...combinations) {
 }
 
 module.exports = {
-  addon, boot, close, page, el, t, frame, rest, px, rect, h, tap, drag, type, key, once, until, sooner_or_later, routeDone,
-  eq, ok, PATIENCE, RED, BLUE, WHITE,
+  addon, boot, close, page, el, t, frame, rest, px, shows, comes, rect, h, position, tap, drag, type, key, once, until,
+  busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE, RED, BLUE, WHITE,
 };

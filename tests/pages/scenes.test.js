@@ -4,7 +4,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
-const { boot, page, el, frame, px, until, ok, RED } = require('./page.js');
+const { boot, page, el, frame, px, comes, ok, RED } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const SIZE = 160, WIDTH = 2 * SIZE; // points, pixels
@@ -77,7 +77,7 @@ test(`${ROUNDS} scenes`, async () => {
       shown = await page();
       // As long as a box has the image of the masks, others have it at once.
       const keeper = el('view', `position:absolute;width:${SIZE}px;height:${SIZE}px;background-color:#f00;mask-image:${MASK}`);
-      await until(() => String(px(1, 1)) === String(RED), () => 'the image of the masks never came');
+      await comes(RED, 1, 1);
       keeper.updateStyle('visibility:hidden');
     }
     const room = () => el('view', `position:absolute;width:${SIZE}px;height:${SIZE}px`);

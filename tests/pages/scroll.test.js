@@ -2,7 +2,9 @@
 'use strict';
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, frame, px, rect, drag, once, until, sooner_or_later, eq, RED, BLUE, WHITE } = require('./page');
+const {
+  boot, page, el, frame, px, rect, position, drag, once, until, sooner_or_later, eq, RED, BLUE, WHITE,
+} = require('./page');
 
 const WINDOW = 1;
 let shell;
@@ -10,7 +12,6 @@ test('a window', async () => {
   ({ shell } = await boot({ width: 375, height: 667 }));
 });
 
-const position = (view) => once((answer) => view.getScrollPosition(answer));
 const fill = (parent, count) => Array.from({ length: count }, (_, i) =>
   el('view', `width:200px;height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, parent));
 
@@ -148,6 +149,17 @@ test('rows that are taken out below what is seen were never in sight', async () 
   for (const row of [11, 0]) s.removeChild(rows[row]);
   await frame();
   eq(told, [[0, false]]);
+});
+
+test('the padding of a scroll view moves with its rows', async () => {
+  const { root } = await page();
+  const view = el('scrollview', 'width:60px;height:60px;border:5px solid #00f;padding:10px', root, { scrollY: true });
+  el('view', 'height:100px;background-color:#f00', view);
+  await frame();
+  eq([px(30, 10), px(30, 16), px(30, 54)], [WHITE, RED, RED]);
+  view.scrollTo({ top: 1000 });
+  await frame();
+  eq([px(30, 2), px(30, 6), px(30, 44), px(30, 50), px(30, 58)], [BLUE, RED, RED, WHITE, BLUE]);
 });
 
 test('scripts move it, and hear of its ends', async () => {

@@ -8,6 +8,7 @@ const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const { addon, boot, page, el, t, frame, drag, type, once, routeDone, ok } = require('./page.js');
 const { RandomPage } = require('./random_page.js');
+const { worklet, startWorklets } = require('./worklet.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 const WIDTH = 200, HEIGHT = 300, TIME = Number(process.env.MINUTES ?? 5) * 60e3;
@@ -18,13 +19,6 @@ const FONT = fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts
 
 let shell, W, number = 1;
 const pages = []; // Of the window, from the bottom.
-
-const texts = []; // Of worklets: each text has one hash, as compilers give them.
-function worklet(f, closure) {
-  const asString = f.toString();
-  if (!texts.includes(asString)) texts.push(asString);
-  return Object.assign(f, { __worklet: true, __workletHash: texts.indexOf(asString), asString, __location: 'soak.js', _closure: closure });
-}
 
 // What an app's page has: a random tree, pictures, a font, fields, and worklets that call back.
 async function fill(shown) {
@@ -123,8 +117,7 @@ test(`${TIME / 60e3} minutes of use, with the seed ${seed}`, async () => {
         setTimeout(() => shell.notifyHttpRequestComplete(request_id, 0, 200, {}, PICTURE), below(200)));
     },
   }));
-  W = TarnwellGlobal.workletModule;
-  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
+  W = startWorklets();
   await go('notifyAppLaunch');
 
   // The least of each sixth counts: what is free is given back now and then.

@@ -1,9 +1,10 @@
-// How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --expose-gc --test speed.js
+// How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --test speed.js
 'use strict';
 const { after, test } = require('node:test');
 const { readFileSync } = require('node:fs');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, t, frame, px, once } = require('./page.js');
+const { boot, page, el, t, frame, px, once, gc } = require('./page.js');
+const { worklet, startWorklets } = require('./worklet.js');
 
 const NODES = 1000;
 const rows = [];
@@ -119,7 +120,7 @@ test('speed', async () => {
     await page();
     fill(200);
     await frame();
-    global.gc?.(); // Else it is the collector that is measured.
+    gc(); // Else it is the collector that is measured.
     if (i % 10 === 9) memory.push(process.memoryUsage().rss / 2 ** 20);
   }
   row('memory after 10 pages', memory[0], 'MB');
@@ -156,13 +157,8 @@ test('scripts', async () => {
 
 // Times in worklets are whole milliseconds.
 test('worklets', async () => {
-  const W = TarnwellGlobal.workletModule;
-  let hash = 0;
-  const worklet = (f, closure = {}) => Object.assign(f, {
-    __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'speed.js', _closure: closure,
-  });
+  const W = startWorklets();
   const ui = (f, closure) => once((done) => W.makeShareable(worklet(f, { ...closure, done }))());
-  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
 
   for (const mappers of [100, 1000]) {
     const { ctx } = await page();

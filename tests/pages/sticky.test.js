@@ -1,12 +1,12 @@
 // Headers that stay in sight, and scroll views that move with what is around them.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, frame, px, rect, drag, once, eq, RED, BLUE, WHITE } = require('./page');
+const { boot, page, el, frame, px, rect, position, drag, eq, RED, BLUE, WHITE } = require('./page');
 
 test('a window', () => boot({ width: 375, height: 667 }));
 
 const GREEN = [0, 128, 0];
-const position = (view) => once((answer) => view.getScrollPosition(answer)).then(({ scrollTop }) => scrollTop);
+const scrollTop = async (view) => (await position(view)).scrollTop;
 const fill = (parent, count) => {
   for (let i = 0; i < count; i++) el('view', `height:50px;background-color:${i % 2 ? '#00f' : '#f00'}`, parent);
 };
@@ -50,10 +50,10 @@ test('a header scrolls away before the list below it', async () => {
   await frame();
   eq([px(10, 50), px(10, 110), px(10, 410)], [GREEN, RED, WHITE]);
   await drag([100, 350], [100, 200]);
-  eq([await position(view), await position(list)], [100, 50]);
+  eq([await scrollTop(view), await scrollTop(list)], [100, 50]);
   eq(px(10, 10), BLUE);
   await drag([100, 200], [100, 280]);
-  eq([await position(view), await position(list)], [70, 0]);
+  eq([await scrollTop(view), await scrollTop(list)], [70, 0]);
 });
 
 test('a list goes on where its sheet ends', async () => {
@@ -65,7 +65,7 @@ test('a list goes on where its sheet ends', async () => {
   await frame();
   eq([px(10, 290), px(10, 310)], [WHITE, RED]);
   await drag([100, 590], [100, 190]);
-  eq([px(10, 10), await position(list)], [RED, 100]);
+  eq([px(10, 10), await scrollTop(list)], [RED, 100]);
   await drag([100, 200], [100, 350]);
-  eq([px(10, 40), px(10, 60), await position(list)], [WHITE, RED, 0]);
+  eq([px(10, 40), px(10, 60), await scrollTop(list)], [WHITE, RED, 0]);
 });

@@ -3,7 +3,9 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test, before } = require('node:test');
-const { boot, page, el, t, frame, rest, px, rect, h, once, until, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const {
+  boot, page, el, t, frame, rest, px, shows, comes, rect, h, position, once, until, eq, ok, RED, BLUE, WHITE,
+} = require('./page.js');
 
 const font = (name) => fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts', name));
 const requests = []; // To the network: a test answers them when it wants.
@@ -22,7 +24,7 @@ before(async () => {
 // Whether a part of the window, in points, has a pixel of this colour.
 function has(colour, left, top, right, bottom) {
   for (let y = top; y < bottom; y += 0.5) {
-    for (let x = left; x < right; x += 0.5) if (String(px(x, y)) === String(colour)) return true;
+    for (let x = left; x < right; x += 0.5) if (shows(colour, x, y)) return true;
   }
   return false;
 }
@@ -130,14 +132,14 @@ test('whatever has words takes a font that comes late', async () => {
   const takes = (what, top) => until(() => isSquare(0, top), () => `the ${what} never took the font`);
   for (const [row, what] of ['words', 'value', 'placeholder', 'row in sight'].entries()) await takes(what, row * 30);
   list.scrollIntoView(rows[90]);
-  await until(async () => (await once((answer) => list.getScrollPosition(answer))).scrollTop > 2000, () => 'the list rests');
+  await until(async () => (await position(list)).scrollTop > 2000, () => 'the list rests');
   await frame();
   await takes('far row', 210);
 });
 
 test('a font whose file has changed is read anew for the next page', async () => {
   file = font('blocks.ttf');
-  const shows = async (width, ...how) => {
+  const measures = async (width, ...how) => {
     const { ctx } = await page(...how);
     ctx.appendStyleSheet('@font-face{font-family:Edited;src:url(fonts/edited.ttf)}');
     const text = t('text', 'ab', 'font-family:Edited;font-size:20px', el('view', 'flex-direction:row'));
@@ -147,12 +149,12 @@ test('a font whose file has changed is read anew for the next page', async () =>
       return box.width === width;
     }, () => `the text is ${box.width} wide in place of ${width}`);
   };
-  await shows(40);
+  await measures(40);
   // Twice as many units for a letter's height.
   const entry = file.indexOf('head');
   const units = file.readUInt32BE(entry + 8) + 18;
   file.writeUInt16BE(file.readUInt16BE(units) * 2, units);
-  await shows(20, 2, () => shell.notifyAutoReLaunch(1, 2, { backgroundColorContent: '#fff' }));
+  await measures(20, 2, () => shell.notifyAutoReLaunch(1, 2, { backgroundColorContent: '#fff' }));
 });
 
 test('another colour for many words costs little: they needn\'t be shaped anew', async () => {
@@ -326,7 +328,7 @@ test('a shadow in the colour of the words changes with it', async () => {
   eq([px(30, 22), px(30, 82)], [RED, RED]);
   for (const [style, colour] of [['color:#00f', BLUE], ['color:#f00;transition:color .1s', RED]]) {
     text.updateStyle(style);
-    await until(() => String(px(30, 22)) === String(colour), () => `still ${px(30, 22)}`);
+    await comes(colour, 30, 22);
     await frame();
     eq(px(30, 82), colour);
   }

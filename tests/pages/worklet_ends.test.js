@@ -5,9 +5,8 @@ const { eq, ok } = require('./page.js');
 const { run } = require('./host_process.js');
 
 const WORKLETS = `
-  let W, hash = 0;
-  const worklet = (f, closure = {}) => Object.assign(f, {
-    __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'test.js', _closure: closure });
+  const { worklet, startWorklets } = require(${JSON.stringify(require.resolve('./worklet.js'))});
+  let W;
   const ui = (f, closure) => W.makeShareable(worklet(f, closure))();
   // A mapper that never comes to rest.
   const keep_moving = (id) => {
@@ -17,8 +16,7 @@ const WORKLETS = `
   };
   const start = (id, then) => {
     shell.setNotifyWindowReadyCallback(() => {
-      W = TarnwellGlobal.workletModule;
-      W.installCoreFunctions(worklet(function (value, set) { if (!set) this._value = value; }));
+      W = startWorklets();
       then();
     });
     open(id);

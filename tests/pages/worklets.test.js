@@ -2,12 +2,10 @@
 'use strict';
 const assert = require('node:assert/strict');
 const test = require('node:test');
-const { boot, page, el, frame, px, once, until, eq, ok, PATIENCE, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, comes, once, until, busyUntil, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { worklet, startWorklets } = require('./worklet.js');
 
-let W, renderer, hash = 0;
-const worklet = (f, closure = {}) => Object.assign(f, {
-  __worklet: true, __workletHash: ++hash, asString: f.toString(), __location: 'test.js', _closure: closure,
-});
+let W, renderer;
 // Runs f on the UI thread; resolves with its answer.
 const ui = (f, closure) => once((done) => W.makeShareable(worklet(() => {
   const { f, done } = jsThis._closure;
@@ -16,8 +14,7 @@ const ui = (f, closure) => once((done) => W.makeShareable(worklet(() => {
 
 test.before(async () => {
   renderer = await boot({ width: 200, height: 100 });
-  W = TarnwellGlobal.workletModule;
-  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
+  W = startWorklets();
 });
 
 test('values on their way', async () => {
@@ -94,7 +91,7 @@ test('the core function decides what becomes of a value', async () => {
     values.push(v.value);
   }
   eq(values, [5, 10, 6]);
-  W.installCoreFunctions(worklet(function (value, alreadySet) { if (!alreadySet) this._value = value; }));
+  startWorklets();
 });
 
 test('worklets write and are heard', async () => {
@@ -161,7 +158,7 @@ test('words have the colour that a worklet gives their element', async () => {
   }, { colour }), [colour], []);
   text.addAnimatedStyle({ mapperId, initialStyle: '' });
   colour.value = '#00f';
-  await until(() => String(px(30, 22)) === String(BLUE), () => `they are ${px(30, 22)}`);
+  await comes(BLUE, 30, 22);
 });
 
 // To the worklets' collector it is a small function, so what it holds is easily forgotten.
@@ -286,7 +283,7 @@ test('a busy page stops no worklet', async () => {
 
   const frames = () => buffer.readInt32LE(0);
   const before = frames();
-  for (const start = Date.now(); frames() - before <= 5 && Date.now() - start < PATIENCE;);
+  busyUntil(() => frames() - before > 5);
   ok(frames() - before > 5, `${frames() - before} frames while the page was busy`);
   box.setClass('blue');
   goes.value = false;

@@ -3,13 +3,9 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
-const v8 = require('node:v8');
-const vm = require('node:vm');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { addon, boot, page, el, frame, px, tap, until, eq, ok, RED, WHITE } = require('../../../tests/pages/page.js');
+const { addon, boot, page, el, frame, px, tap, until, gc, eq, ok, RED, WHITE } = require('../../../tests/pages/page.js');
 
-v8.setFlagsFromString('--expose-gc');
-const gc = vm.runInNewContext('gc');
 async function collect() {
   for (let i = 0; i < 4; ++i) {
     gc();

@@ -4,12 +4,7 @@
 const assert = require('node:assert/strict');
 const test = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const v8 = require('node:v8');
-const vm = require('node:vm');
-const { boot, page, el, frame, px, eq, ok, RED } = require('../../../tests/pages/page.js');
-
-v8.setFlagsFromString('--expose-gc');
-const collect = vm.runInNewContext('gc');
+const { boot, page, el, frame, px, gc, eq, ok, RED } = require('../../../tests/pages/page.js');
 
 let state = Number(process.env.SEED ?? 1);
 const random = (below) => {
@@ -113,7 +108,7 @@ async function callAnything(shell, id) {
       shell.dispatchTouchEndEvent(1, place(), place());
     }
   }
-  collect();
+  gc();
 
   const parents = [...elements, ...fragments];
   for (const parent of parents) {
