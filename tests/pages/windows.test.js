@@ -63,3 +63,38 @@ test('windows and the process end whatever their texts are doing', async () => {
     eq([end, said.flat()], [3, [1, 2, 3]], log);
   }
 });
+
+for (const exit_code of [0, 3]) {
+  test(`they do while photos load, with ${exit_code}`, async () => {
+    const { end, log } = await run(`
+      const photo = require('node:fs').readFileSync(${JSON.stringify(path.join(__dirname, 'half.png'))});
+      shell.setLoadResourceAsyncCallback(({ request_id }) => {
+        setImmediate(() => shell.notifyResourceLoad(request_id, photo));
+      });
+      const next = (id) => {
+        const buffer = new ArrayBuffer(8 + 750 * 1334 * 4);
+        shell.createWindow(id, process.env.BIN, 375, 667, 2, true, buffer, addon);
+      };
+      shell.setNotifyWindowReadyCallback((id) => {
+        const context = new TarnwellGlobal.PageContext(id, id);
+        shell.notifyAppLaunch(id, id, {});
+        const root = context.createElement('empty', 'view');
+        context.attach(root);
+        context.startRender(() => {
+          for (let i = 0; i < 60; i++) {
+            const image = context.createElement('empty', 'image');
+            image.setStyle('width:300px;height:10px');
+            image.setAttribute('src', id + '/' + i + '.png');
+            root.appendChild(image);
+          }
+          setTimeout(() => {
+            if (id === 5 && ${exit_code}) process.exit(${exit_code});
+            shell.destroyWindow(id);
+            if (id < 5) next(id + 1);
+          }, 30 * id);
+        });
+      });
+      next(1);`);
+    eq(end, exit_code, log);
+  });
+}
