@@ -1,6 +1,6 @@
 // A long day of use in some minutes: random pages, routes, windows and relaunches. What the process holds of
 // memory, threads and files has to be level. By hand, for MINUTES, 5 unless told:
-//   BIN=build/release/bin (absolute) xvfb-run -a node --test soak.js
+//   scripts/with-display node --test tests/pages/soak.js
 'use strict';
 const fs = require('node:fs');
 const path = require('node:path');

@@ -1,4 +1,4 @@
-// How fast pages are, as a table:  BIN=build/release/bin (absolute) xvfb-run -a node --test speed.js
+// How fast pages are, as a table:  scripts/with-display node --test tests/pages/speed.js
 'use strict';
 const { after, test } = require('node:test');
 const { readFileSync } = require('node:fs');

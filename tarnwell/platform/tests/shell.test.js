@@ -22,7 +22,8 @@ test('ends', async () => {
   ];
   const times = Number(process.env.TIMES ?? 3);
   for (const [script, code] of rows) {
-    for (let i = 0; i < times; ++i) eq((await run(script)).end, code, script);
+    const ends = await Promise.all(Array.from({ length: times }, async () => (await run(script)).end));
+    eq(ends, ends.map(() => code), script);
   }
 });
 
