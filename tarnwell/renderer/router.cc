@@ -60,23 +60,24 @@ void Router::AddEvent(RouteEvent event) {
 
 void Router::Pop(RouteEvent event, int32_t delta, bool animated) {
   const WindowRef window = FindWindow(event.window_id);
-  const std::vector<RouteEvent> left = LeaveWaitingPages(event.window_id, delta);
+  // The framework doesn't know those that still wait, and would leave others.
+  const int32_t shown = delta - LeaveWaitingPages(event.window_id, delta);
   const uint32_t callback_id = AwaitReport(std::move(event), window.data != nullptr);
   window.RunInIsolate([=](Window& window) {
-    window.data()->slots.Call<Slot::kPopPages>(delta, animated, callback_id);
+    window.data()->slots.Call<Slot::kPopPages>(shown, animated, callback_id);
   });
 }
 
-// The framework doesn't know them yet, and would leave others.
-std::vector<RouteEvent> Router::LeaveWaitingPages(int32_t window_id, int32_t& delta) {
-  std::vector<RouteEvent> left;
+int32_t Router::LeaveWaitingPages(int32_t window_id, int32_t most) {
+  std::vector<RouteEvent> dropped;  // Go when the lock has gone.
   std::lock_guard lock(mutex_);
   std::deque<RouteEvent>& waiting = routes_[window_id].wait_events;
-  while (delta > 0 && !waiting.empty()) {
+  int32_t left = 0;
+  while (left < most && !waiting.empty()) {
     const RouteType type = waiting.back().type;
     if (type != RouteType::kNavigateTo && type != RouteType::kRedirectTo) break;
-    if (type == RouteType::kNavigateTo) --delta;  // The other one leaves with what it replaces.
-    left.push_back(std::move(waiting.back()));
+    if (type == RouteType::kNavigateTo) ++left;  // The other one leaves with what it replaces.
+    dropped.push_back(std::move(waiting.back()));
     waiting.pop_back();
   }
   return left;

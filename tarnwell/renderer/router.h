@@ -94,8 +94,9 @@ class Router {
     bool animating = false;
   };
 
-  // Drops the events of pages that haven't come yet, as far as `delta` goes, and takes them off it.
-  std::vector<RouteEvent> LeaveWaitingPages(int32_t window_id, int32_t& delta);
+  // Drops the events of pages that haven't come yet, from the last one on. Answers how many pages
+  // less there are.
+  int32_t LeaveWaitingPages(int32_t window_id, int32_t most);
   uint32_t AwaitReport(RouteEvent event, bool animates);
   WindowRef FindWindow(int32_t id) const;
 

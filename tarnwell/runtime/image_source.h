@@ -58,6 +58,10 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
     int height = 0;
     bool operator==(const PixelSize&) const = default;
   };
+  struct Place {
+    WindowRef window;
+    const void* page;
+  };
 
   // What is drawn when so much is wanted.
   PixelSize Limit(PixelSize wanted) const;
@@ -73,10 +77,6 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   void Draw(ImagePtr image, PixelSize wanted);
   void OnPicture(const ImagePtr& image);
   void OnFailure();
-  struct Place {
-    WindowRef window;
-    const void* page;
-  };
   void LeavePlace(std::list<Place>::iterator place);
   void Tell(ImagePtr image);
 

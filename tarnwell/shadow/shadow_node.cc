@@ -77,7 +77,7 @@ void ShadowNode::DisconnectFromShadowTree() {
     // Words that stand in no text can't say what has come into them.
     if (node.type_ == ShadowNodeType::kText && node.inflated_in_text_) node.MarkChildrenChanged();
     node.style_data.was_away = true;
-    node.DisconnectCompanion();
+    node.WillDisconnect();
     tree.style_engine().WillDisconnect(node);
     node.ClearFlag(ShadowNodeFlags::kStyleChangeMask | ShadowNodeFlags::kChildInheritsExplicitly |
                    ShadowNodeFlags::kConnected | ShadowNodeFlags::kInListItem);

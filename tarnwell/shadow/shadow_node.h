@@ -119,7 +119,7 @@ class ShadowNode : public Node {
   void SetScriptClass(const binding::ScriptClass& script_class) { script_class_ = &script_class; }
   // Whether it makes anything of this one. The values of others aren't even read: an object may
   // lead to all that a program has.
-  virtual bool KnowsAttribute(std::string_view /*name*/) const { return true; }
+  virtual bool KnowsAttribute(std::string_view /*name*/) const { return false; }
   // Names and values. One that was removed is false.
   void SetAttributes(const binding::JSArguments& attributes) { HandleSetAttributes(attributes); }
 
@@ -238,9 +238,9 @@ class ShadowNode : public Node {
   // For elements that depend on what stands below them: after each edit of the children.
   virtual void DidSubtreeChange() {}
   virtual void FinishUpdate() {}
-  // For what is shown with it, but stands in no parent: it comes ahead of it, and leaves with it.
-  virtual void ConnectCompanion() {}
-  virtual void DisconnectCompanion() {}
+  // It comes into the page, or leaves it. What is shown with it but stands in no parent goes along.
+  virtual void WillConnect() {}
+  virtual void WillDisconnect() {}
 
   // All that the UI thread needs to make the node's widgets, as values.
   WidgetMaker Inflate();

@@ -76,7 +76,7 @@ void ShadowNode::AdoptContext(const std::shared_ptr<const ShadowContext>& contex
 }
 
 void ShadowNode::ConnectWidgets() {
-  ConnectCompanion();
+  WillConnect();
   StyleSink& sink = context_->tree->sink();
   if (!inflated_) {
     sink.Inflated(*this, Inflate());

@@ -238,15 +238,13 @@ base::RefPtr<const ComputedStyle> LikeElement(const WidgetManager& words,
   const Widget* parent = words.head() ? words.head()->parent() : nullptr;
   const ComputedStyle* element =
       parent && parent->chain() ? parent->chain()->shown_style() : nullptr;
-  PropertySet taken = kOfWords;
-  if (!element) {  // Until the next one, the rest is shown as in the last one.
-    element = words.shown_style();
-    taken = taken.Without(changed);
-  }
-  const PropertySet differences = element->Differences(style) & taken;
+  // Between two elements they stay as in the last one, but for what has changed.
+  const ComputedStyle& model = element ? *element : *words.shown_style();
+  const PropertySet taken = element ? kOfWords : kOfWords.Without(changed);
+  const PropertySet differences = model.Differences(style) & taken;
   if (differences.IsEmpty()) return base::RefPtr(&style);
   const base::RefPtr<ComputedStyle> shown = style.Clone();
-  differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(*element, id); });
+  differences.ForEach([&](CSSPropertyID id) { shown->SubsumeProperty(model, id); });
   shown->AdjustStyle();
   return shown;
 }

@@ -67,7 +67,7 @@ test('of what an element is given it reads only what it makes something of', asy
   await page();
   const touched = [];
   const tree = { get parent() { return touched.push('parent'); } }; // It may lead to the whole program.
-  for (const tag of ['view', 'scrollview', 'image']) {
+  for (const tag of ['view', 'scrollview', 'image', 'picker-view-column', 'nestedscrollheader']) {
     const element = el(tag, '', undefined, { node: tree });
     element.setAttributes({ node: tree, hidden: true });
     element.createIntersectionObserver(tree, null, [0], () => {});

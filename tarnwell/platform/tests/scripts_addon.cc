@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "tarnwell/base/host_thread_wait.h"
 #include "tarnwell/base/thread.h"
@@ -31,6 +32,8 @@ class TestElement final : public ShadowNode {
   }
 
   static const binding::ScriptClass kClass;
+
+  bool KnowsAttribute(std::string_view /*name*/) const override { return true; }
 
   binding::JSArguments attributes;
 

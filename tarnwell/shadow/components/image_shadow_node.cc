@@ -126,7 +126,7 @@ class ImageShadowNode final : public ElementNode<Image> {
     if (IsConnected()) return tell();
     untold_ = std::move(tell);
   }
-  void ConnectCompanion() override {
+  void WillConnect() override {
     if (!IsInflated()) untold_ = nullptr;  // Its new widget reports it again.
     if (!untold_) return;
     tree()->AddRenderCompletionTask([self = base::RefPtr(this)] {

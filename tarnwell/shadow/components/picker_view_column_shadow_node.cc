@@ -121,7 +121,6 @@ class PickerViewColumnShadowNode final : public ShadowNode {
     }
   }
 
-  void HandleSetAttributes(const binding::JSArguments&) override {}  // It has none.
   WidgetMaker CreateConcreteWidget() override;
 
   PickerColumnProps props_;

@@ -294,7 +294,7 @@ class ScrollViewShadowNode final
 
   WidgetMaker CreateConcreteWidget() override;
 
-  void ConnectCompanion() override {
+  void WillConnect() override {
     if (!IsInflated()) {
       const bool counts =
           header_ && header_->first_child() && !header_->parent_node() && !header_->Contains(*this);
@@ -302,7 +302,7 @@ class ScrollViewShadowNode final
     }
     if (shown_header_ && !shown_header_->parent_node()) tree()->AddTopNode(*shown_header_);
   }
-  void DisconnectCompanion() override {
+  void WillDisconnect() override {
     if (shown_header_) tree()->RemoveTopNode(*shown_header_);
   }
 

@@ -1,4 +1,5 @@
 #include <string>
+#include <string_view>
 
 #include "tarnwell/base/saturated_cast.h"
 #include "tarnwell/runtime/runtime.h"
@@ -15,6 +16,8 @@ namespace {
 class TextureShadowNode final : public ShadowNode {
  public:
   using ShadowNode::ShadowNode;
+
+  bool KnowsAttribute(std::string_view /*name*/) const override { return true; }
 
  private:
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
