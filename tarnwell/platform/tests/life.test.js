@@ -4,7 +4,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { addon, boot, page, el, frame, px, tap, until, gc, eq, ok, RED, WHITE } = require('../../../tests/pages/page.js');
+const { addon, boot, page, el, frame, px, shows, tap, until, gc, eq, ok, RED, WHITE } = require('../../../tests/pages/page.js');
 
 async function collect() {
   for (let i = 0; i < 4; ++i) {
@@ -199,7 +199,7 @@ test('a list that is dropped with its page still moves', async () => {
   await watched.gone(1);
   shell.dispatchTouchStartEvent(1, 50, 90);
   for (let y = 90; y >= -500; y--) shell.dispatchTouchMoveEvent(1, 50, y);
-  await until(() => String(px(5, 5)) !== String(RED), () => 'it stands still');
+  await until(() => !shows(RED, 5, 5), () => 'it stands still');
   shell.dispatchTouchEndEvent(1, 50, -500);
 });
 
