@@ -84,8 +84,9 @@ void Fonts::Load(Utf8 family, Strings sources, int32_t timeout_ms, int32_t tag) 
   bool is_shown = false;
   if (tag == kNoTag) {
     const auto [known, is_new] = known_.emplace(made->Key(), Origin::kElsewhere);
-    is_shown = std::exchange(known->second, Origin::kElsewhere) == Origin::kOldFile;
+    is_shown = known->second == Origin::kOldFile;
     if (!is_new && !is_shown) return;
+    known->second = Origin::kElsewhere;
   }
   Request& request = vm::ObjectOf<Request>(ToHeap(std::move(made)));
   requests_.push_back(&request);

@@ -150,6 +150,7 @@ test('a font whose file has changed is read anew for the next page', async () =>
     }, () => `the text is ${box.width} wide in place of ${width}`);
   };
   await measures(40);
+  await measures(40); // Another page that names it while it is there.
   // Twice as many units for a letter's height.
   const entry = file.indexOf('head');
   const units = file.readUInt32BE(entry + 8) + 18;
