@@ -170,6 +170,8 @@ test('pages go, though their worklets could call them', async () => {
       W.registerEventHandler('tap', f);
       W.unregisterEventHandler('tap');
     },
+    call: (f) => W.makeShareable(f)(),
+    getter: (f) => W.makeMutable(0).installGetter(f, []),
   };
   const gone = new Set();
   const pages = new FinalizationRegistry((way) => gone.add(way));
@@ -185,7 +187,7 @@ test('pages go, though their worklets could call them', async () => {
     garbage.unshift(new ArrayBuffer(1e7));
     return garbage.splice(10);
   };
-  await until(() => busy() && gone.size === 3, () => `only those went: ${[...gone]}`);
+  await until(() => busy() && gone.size === Object.keys(ways).length, () => `only those went: ${[...gone]}`);
 });
 
 test('a worklet makes a picture of a snapshot, by its tag alone', async () => {

@@ -56,10 +56,24 @@ const binding::ScriptClass FrozenObjectBinding::kClass{"FrozenObject", {}};
 const binding::ScriptClass HostFunctionBinding::kClass{"HostFunction", {}};
 const binding::ScriptClass AnimatedRefBinding::kClass{"AnimatedRef", {}};
 
+void FrozenObjectBinding::OnFinalized() { WorkletBridge::Forget(value.get()); }
+void MutableValueBinding::OnFinalized() { WorkletBridge::Forget(value.get()); }
+
 WorkletBridge& WorkletBridge::Current() {
   const qp::IsolateData* data = qp::IsolateData::Of(v8::Isolate::GetCurrent());
   if (!data || !data->worklets) throw binding::ScriptError{"there are no worklets any more"};
   return *data->worklets;
+}
+
+void WorkletBridge::Forget(const void* native) {
+  const qp::IsolateData* data = qp::IsolateData::Of(v8::Isolate::GetCurrent());
+  if (!data || !data->worklets) return;
+  const auto forget = [native](auto& table) {
+    const auto found = table.find(native);
+    if (found != table.end() && found->second.object.IsEmpty()) table.erase(found);
+  };
+  forget(data->worklets->copies_);
+  forget(data->worklets->mutable_values_);
 }
 
 v8::Local<v8::String> WorkletBridge::Text(std::string_view text) const {
@@ -356,8 +370,13 @@ struct WorkletBridge::Converter {
 
 template <typename T>
 void WorkletBridge::Remember(Table<T>& table, T& native, v8::Local<v8::Value> object) {
+  std::vector<base::RefPtr<T>> gone;  // As they end they may have the collector come back here.
   if ((table.size() & (table.size() + 1)) == 0) {  // Now and then: those that nobody holds go.
-    std::erase_if(table, [](const auto& entry) { return entry.second.object.IsEmpty(); });
+    std::erase_if(table, [&](auto& entry) {
+      const bool is_gone = entry.second.object.IsEmpty();
+      if (is_gone) gone.push_back(std::move(entry.second.native));
+      return is_gone;
+    });
   }
   Entry<T>& entry = table[&native];
   entry.native = base::RefPtr<T>(&native);

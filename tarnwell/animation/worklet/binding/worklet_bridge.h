@@ -16,6 +16,7 @@ namespace tarnwell {
 struct FrozenObjectBinding final : qp::BindingBase {  // Behind a frozen copy, or a worklet.
   explicit FrozenObjectBinding(SharedValue value) : value(std::move(value)) {}
   const binding::ScriptClass* script_class() const override { return &kClass; }
+  void OnFinalized() override;
   static const binding::ScriptClass kClass;
   const SharedValue value;
 };
@@ -40,6 +41,7 @@ struct AnimatedRefBinding final : qp::BindingBase {
 struct MutableValueBinding final : qp::BindingBase {
   explicit MutableValueBinding(base::RefPtr<MutableValue> value) : value(std::move(value)) {}
   const binding::ScriptClass* script_class() const override { return &kClass; }
+  void OnFinalized() override;
   static const binding::ScriptClass kClass;
   const base::RefPtr<MutableValue> value;
 };
@@ -53,6 +55,9 @@ class WorkletBridge {
 
   // That of the calling script; throws ScriptError if there is none.
   static WorkletBridge& Current();
+  // The object that stood for this has gone. What it stood for may hold a whole page, so it goes at
+  // once.
+  static void Forget(const void* native);
 
   qp::IsolateData& data() const { return data_; }
   const std::shared_ptr<WorkletEnvironment>& environment() const { return environment_; }
