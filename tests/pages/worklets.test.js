@@ -2,7 +2,7 @@
 'use strict';
 const assert = require('node:assert/strict');
 const test = require('node:test');
-const { boot, page, el, frame, px, comes, once, until, busyUntil, eq, ok, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, tap, comes, once, until, busyUntil, eq, ok, RED, BLUE, WHITE } = require('./page.js');
 const { worklet, startWorklets } = require('./worklet.js');
 
 let W, renderer;
@@ -173,11 +173,16 @@ test('pages go, though their worklets could call them', async () => {
     call: (f) => W.makeShareable(f)(),
     getter: (f) => W.makeMutable(0).installGetter(f, []),
   };
+  // A handler that knows no page serves them all, by its number.
+  let heard = false;
+  const attach = () => TarnwellGlobal.gestureHandlerModule.attachGestureHandler(1, 0, {}, el('view', 'height:50px'));
+  W.registerEventHandler('onGestureHandlerEvent-1', worklet(() => jsThis._closure.hear.__callAsync(), { hear: () => { heard = true; } }));
   const gone = new Set();
   const pages = new FinalizationRegistry((way) => gone.add(way));
   for (const [way, use] of Object.entries(ways)) {
     const shown = await page();
     pages.register(shown.ctx, way);
+    attach();
     use(worklet(() => jsThis._closure.done.__callAsync(), { done: () => shown }));
   }
   await page();
@@ -188,6 +193,10 @@ test('pages go, though their worklets could call them', async () => {
     return garbage.splice(10);
   };
   await until(() => busy() && gone.size === Object.keys(ways).length, () => `only those went: ${[...gone]}`);
+  attach();
+  await frame();
+  await tap(10, 10);
+  await until(() => heard, () => 'the handler went with them');
 });
 
 test('a worklet makes a picture of a snapshot, by its tag alone', async () => {

@@ -147,6 +147,8 @@ void EnableMapper(WorkletBinding& self, int32_t window_id, uint32_t id) {
 
 // --- Events ---
 
+// What a handler can call is kept until the handler is unregistered, and not by the elements that
+// name it: they do so by a number, and the next one may come when all others have gone.
 void RegisterEventHandler(WorkletBinding& self, ScriptCall& call) {
   RunOnUI(self.environment(),
           [key = call.Argument<std::string>(0),
