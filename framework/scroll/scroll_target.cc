@@ -54,6 +54,9 @@ void ScrollTarget::Arrive(const Axis& axis, double goal) {
 
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
+  // The rows of a list that was turned round still lie the other way.
+  const bool is_reversed = content_.props.reverse;
+  if (std::exchange(was_reversed_, is_reversed) != is_reversed) return;
   const bool may_stay =
       content_.main().offset() > 0 && (content_.props.scroll_anchoring || has_sections);
   if (may_stay || holds_) AddAnchors(content_.view.children());

@@ -72,6 +72,7 @@ class ScrollTarget {
   double beyond_end_ = NAN;
   std::optional<WantedRow> row_;
   bool holds_ = false;
+  bool was_reversed_ = false;    // in the last layout
   std::vector<Anchor> anchors_;  // the rows that are seen, for the first one may leave
 };
 

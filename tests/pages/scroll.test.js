@@ -225,6 +225,19 @@ test('what one reads stays, whatever comes and goes before it', async () => {
   }
 });
 
+test('a list that is turned round stays as far from its start', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true });
+  const rows = fill(s, 30);
+  s.scrollTo({ offset: 120 });
+  for (const reverse of [true, false]) {
+    await frame();
+    s.setAttribute('reverse', reverse);
+    await frame();
+    eq([(await position(s)).scrollTop, (await rect(rows[2])).top], [120, reverse ? 70 : -20]);
+  }
+});
+
 test('each brick of a masonry grid goes to the shortest column', async () => {
   const { root } = await page();
   const s = el('scrollview', 'width:300px;height:400px', null, { type: 'custom', scrollY: true });
