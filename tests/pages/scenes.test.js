@@ -4,6 +4,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { boot, page, el, frame, px, comes, ok, RED } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
@@ -13,6 +14,7 @@ const MASK = `url(data:image/png;base64,${fs.readFileSync(path.join(__dirname, '
 // step higher or lower, and two steps where a clip has the same edge.
 const TWO_STEPS = 38; // of 255, rounded
 const EDITS = 4, SCENES_OF_A_PAGE = 50;
+const LONGEST_REST = 10e3; // Milliseconds until a difference is one.
 const { ROUNDS = 10, SEED = 1, PICTURES } = process.env;
 const { below, chance, pick } = randomChoices(SEED);
 
@@ -52,15 +54,16 @@ const style = () => [
 ].join(';');
 
 const scene = (depth = 0) => Array.from({ length: 1 + below(depth ? 3 : 4) }, () => ({
-  style: style(), text: chance(0.3), children: depth < 2 && chance(0.4) ? scene(depth + 1) : [],
+  styles: [style()], text: chance(0.3), children: depth < 2 && chance(0.4) ? scene(depth + 1) : [],
 }));
 
 let shown;
-function build(boxes, parent) {
+// Each box in its first style, or -1: in its last one.
+function build(boxes, parent, which = 0) {
   for (const box of boxes) {
-    box.element = el('view', box.style, parent);
+    box.element = el('view', box.styles.at(which), parent);
     if (box.text) el('text', 'color:#000', box.element).appendChild(shown.ctx.createTextNode('Tea'));
-    build(box.children, box.element);
+    build(box.children, box.element, which);
   }
 }
 const all = (boxes) => boxes.flatMap((box) => [box, ...all(box.children)]);
@@ -82,27 +85,36 @@ test(`${ROUNDS} scenes`, async () => {
     }
     const room = () => el('view', `position:absolute;width:${SIZE}px;height:${SIZE}px`);
     const boxes = scene();
-    let parent = room();
-    build(boxes, parent);
-    await frame();
-    for (let edit = 0; edit < EDITS; edit++) {
+    const edits = Array.from({ length: EDITS }, () => {
       const box = pick(...all(boxes));
-      box.element.setStyle(box.style = style());
-      await frame();
-    }
-    const edited = picture();
+      return { box, number: box.styles.push(style()) - 1 };
+    });
 
-    shown.root.removeChild(parent);
-    await frame();
-    parent = room();
-    build(boxes, parent);
+    let parent = room();
+    build(boxes, parent, -1);
     // The ground changes everywhere, so all is drawn.
     for (const ground of ['#fefefe', '#fff']) {
       shown.root.updateStyle(`background-color:${ground}`);
       await frame();
     }
     const fresh = picture();
-    const wrong = edited.findIndex((value, i) => Math.abs(value - fresh[i]) > TWO_STEPS);
+    shown.root.removeChild(parent);
+    await frame();
+
+    parent = room();
+    build(boxes, parent);
+    await frame();
+    for (const { box, number } of edits) {
+      box.element.setStyle(box.styles[number]);
+      await frame();
+    }
+    // A box that was moved comes to rest on whole pixels, a moment later.
+    let edited, wrong;
+    for (const start = Date.now(); Date.now() - start < LONGEST_REST; await sleep(10)) {
+      edited = picture();
+      wrong = edited.findIndex((value, i) => Math.abs(value - fresh[i]) > TWO_STEPS);
+      if (wrong < 0) break;
+    }
     if (wrong >= 0) {
       const pixel = Math.floor(wrong / 4);
       const [before, now] = [edited, fresh].map((pixels) => [...pixels.subarray(pixel * 4, pixel * 4 + 3)]);
@@ -110,7 +122,7 @@ test(`${ROUNDS} scenes`, async () => {
       if (PICTURES) {
         save(`${PICTURES}/${round}-edited.ppm`, edited);
         save(`${PICTURES}/${round}-fresh.ppm`, fresh);
-        fs.writeFileSync(`${PICTURES}/${round}.json`, JSON.stringify(boxes, ['style', 'text', 'children'], 1));
+        fs.writeFileSync(`${PICTURES}/${round}.json`, JSON.stringify(boxes, ['styles', 'text', 'children'], 1));
       }
     }
     shown.root.removeChild(parent);
