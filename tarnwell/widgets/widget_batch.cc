@@ -111,7 +111,7 @@ void WidgetBatch::Apply(const WidgetOperation& operation) {
       break;
     case kRecoverPositionFixed:
       for (const ChainRef& child : ChildrenOf(operation)) {
-        if (YogaNode* node = child->layout_node()) RecoverPositionFixed(*node);
+        if (YogaNode* node = child->layout_node()) RecoverPositionFixed(*parent, *node);
       }
       break;
   }
@@ -150,7 +150,7 @@ void WidgetBatch::UpdatePositionFixed(const WidgetOperation& operation) {
   }
   std::erase_if(in_front, [&](YogaNode* node) {
     const bool returns = std::ranges::find(nodes, node) == nodes.end();
-    if (returns) RecoverPositionFixed(*node);
+    if (returns) RecoverPositionFixed(front, *node);
     return returns;
   });
 
@@ -163,11 +163,15 @@ void WidgetBatch::UpdatePositionFixed(const WidgetOperation& operation) {
   }
 }
 
-void WidgetBatch::RecoverPositionFixed(YogaNode& node) {
-  if (!HasLeftPlaceholder(node)) return;
-  Widget& place = *node.replacer();
-  Insert(*place.parent(), node, &place);
-  Remove(place);
+void WidgetBatch::RecoverPositionFixed(const Widget& front, YogaNode& node) {
+  if (HasLeftPlaceholder(node)) {
+    Widget& place = *node.replacer();
+    Insert(*place.parent(), node, &place);
+    Remove(place);
+  } else if (node.parent() == &front) {
+    // An element around it that scripts had dropped has ended first, and its place with that one.
+    Remove(node);
+  }
 }
 
 void WidgetBatch::Insert(Widget& parent, Widget& child, Widget* before) {

@@ -89,7 +89,7 @@ class WidgetBatch {
   std::span<const ChainRef> ChildrenOf(const WidgetOperation& operation) const;
   void Link(const WidgetOperation& operation);
   void UpdatePositionFixed(const WidgetOperation& operation);
-  void RecoverPositionFixed(YogaNode& node);
+  void RecoverPositionFixed(const Widget& front, YogaNode& node);
   void Insert(Widget& parent, Widget& child, Widget* before);
   void Remove(Widget& child);
   void Touch(Widget& parent);

@@ -1,7 +1,7 @@
 // A page that was edited at random looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, t, frame, px, rect, h, once, eq, RED, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, px, rect, h, once, gc, eq, RED, WHITE } = require('./page.js');
 const { RandomPage } = require('./random_page.js');
 
 const WIDTH = 200, HEIGHT = 300;
@@ -118,6 +118,25 @@ test('a box among words has no size while they are not displayed', async () => {
   eq((await rect(box)).width, 0);
   around.updateStyle('display:flex');
   eq((await rect(box)).width, 30);
+});
+
+test('a fixed box leaves with the boxes around it, also if scripts have forgotten these', async () => {
+  const { root } = await page();
+  const open = () => {
+    const dialog = el('view');
+    el('view', 'position:fixed;left:0;top:0;width:50px;height:50px;background-color:#f00', el('view', '', dialog));
+    return dialog;
+  };
+  for (let i = 0; i < 5; i++) {
+    let dialog = open();
+    await frame();
+    eq(px(10, 10), RED);
+    root.removeChild(dialog);
+    dialog = null;
+    gc();
+    await frame();
+    eq(px(10, 10), WHITE);
+  }
 });
 
 test('an element that comes and goes at once keeps nobody waiting for sizes', async () => {
