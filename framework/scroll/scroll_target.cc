@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <utility>
 
 #include "framework/render/layout_node.h"
@@ -60,6 +61,8 @@ void ScrollTarget::Begin(bool has_sections) {
   const bool may_stay =
       content_.main().offset() > 0 && (content_.props.scroll_anchoring || has_sections);
   if (may_stay || holds_) AddAnchors(content_.view.children());
+  // Who puts a row elsewhere goes on reading those around it.
+  std::ranges::stable_partition(anchors_, std::logical_not(), &Anchor::was_moved);
 }
 
 // Rows of sections are rows, too. So are the boxes in one that takes most of the window, for many
@@ -70,14 +73,25 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
   const Point around = content_.PlaceOf(*rows.front()->parent());  // found once for thousands
   const double seen = content_.main().offset(), view = content_.main().view();
   const double smallest = holds_ ? 0 : view / 2;
-  for (const RenderObject* row : rows) {
-    const Point place{around.x + row->place().x, around.y + row->place().y};
-    const double start = content_.StartAt(place, *row), length = content_.LengthOf(*row);
-    const bool is_seen = length > 0 && start + length > seen && start < seen + view;
-    if (!is_seen || row->StandsApart() || row == content_.header ||
-        dynamic_cast<const RenderStickyHeader*>(row)) {
-      continue;
-    }
+  const auto start_of = [&](const RenderObject& row) {
+    return content_.StartAt({around.x + row.place().x, around.y + row.place().y}, row);
+  };
+  const auto can_hold = [this](const RenderObject& row) {
+    return content_.LengthOf(row) > 0 && !row.StandsApart() && &row != content_.header &&
+           !dynamic_cast<const RenderStickyHeader*>(&row);
+  };
+  const auto next_to = [&](size_t index, int step) -> const RenderObject* {
+    do index += step;
+    while (index < rows.size() && !can_hold(*rows[index]));
+    return index < rows.size() ? rows[index] : nullptr;
+  };
+  const auto lies_behind = [&](const RenderObject* row, const RenderObject* other) {
+    return row && other && start_of(*row) >= start_of(*other) + content_.LengthOf(*other);
+  };
+  for (size_t i = 0; i < rows.size(); ++i) {
+    const RenderObject* row = rows[i];
+    const double start = start_of(*row), length = content_.LengthOf(*row);
+    if (start + length <= seen || start >= seen + view || !can_hold(*row)) continue;
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
       AddAnchors(section->SeenRows());
@@ -87,6 +101,9 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
     }
     // What fills the box around it, as a background does, says no more than that one.
     if (anchors_.size() == before && length < whole) anchors_.push_back({row, start - seen});
+    // A row that was moved still has its old place, which doesn't fit to its new neighbours.
+    if (!lies_behind(next_to(i, -1), row) && !lies_behind(row, next_to(i, 1))) continue;
+    for (size_t moved = before; moved < anchors_.size(); ++moved) anchors_[moved].was_moved = true;
   }
 }
 

@@ -52,7 +52,8 @@ class ScrollTarget {
  private:
   struct Anchor {
     const RenderObject* row = nullptr;
-    double below = 0;  // the view's start
+    double below = 0;        // the view's start
+    bool was_moved = false;  // among its neighbours, since the last layout
   };
   struct WantedRow {
     const RenderObject* row;

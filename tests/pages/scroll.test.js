@@ -225,6 +225,21 @@ test('what one reads stays, whatever comes and goes before it', async () => {
   }
 });
 
+test('who puts a row elsewhere goes on reading those around it', async () => {
+  const { root } = await page();
+  for (const boxed of [false, true]) {
+    const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true });
+    const around = boxed ? el('view', '', s) : s;
+    const rows = fill(around, 30);
+    s.scrollTo({ offset: 500 });
+    await frame();
+    around.insertBefore(rows[10], rows[0]);
+    await frame();
+    eq([boxed, (await position(s)).scrollTop, (await rect(rows[11])).top], [boxed, 500, 50]);
+    root.removeChild(s);
+  }
+});
+
 test('a list that is turned round stays as far from its start', async () => {
   const { root } = await page();
   const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true });
