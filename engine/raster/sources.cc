@@ -234,7 +234,7 @@ class ShaderSource {
     const auto to_image = to_picture.Inverse();
     if (!to_image) return to_picture;
     constexpr float kShared = 4096;  // pixels
-    const auto start = [](int edge) { return std::floor(edge / kShared) * kShared; };
+    const auto start = [](int edge) { return std::round(edge / kShared) * kShared; };
     const Point place = to_image->Map({start(region_.left), start(region_.top)});
     const double width = 2.0 * tile.Width(), height = 2.0 * tile.Height();
     return to_picture * PlaneMatrix::Translate(std::floor(place.x / width) * width,

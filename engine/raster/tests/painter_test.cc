@@ -393,6 +393,22 @@ TEST(Painter, PiecesSideBySideLeaveNoSeam) {
   EXPECT_EQ(ToText(*picture), "\n.RRRRR..");
 }
 
+// A layer that is moved is drawn from a place outside of the picture on.
+TEST(Painter, EnlargedTilesStayWhereTheyAreInALayerThatBeginsOutside) {
+  const auto draw_tiles = [](DisplayListBuilder& builder) {
+    builder.Scale(30.3, 30.3);
+    builder.DrawPaint(Shaded(ImageShader{kFourColors, DlTileMode::kRepeat, DlTileMode::kRepeat}));
+  };
+  const auto expected = Drawn(100, 1, draw_tiles);
+  const auto picture = Drawn(100, 1, [&](DisplayListBuilder& builder) {
+    const ImageFilter::Transform move{Matrix::Affine(1, 0, 0, 1, 1, 0)};
+    builder.SaveLayer(std::nullopt, {.image_filter = ImageFilter::Make(move)});
+    builder.Translate(-1, 0);
+    draw_tiles(builder);
+  });
+  for (int x = 0; x < 100; ++x) ExpectColor(picture->At(x, 0), expected->At(x, 0));
+}
+
 // A blurred edge follows the error function, on both sides and at any size.
 TEST(Painter, BlursLikeTheCurve) {
   for (const float sigma : {0.7f, 1.5f, 2.0f, 3.0f, 10.0f, 13.0f, 25.0f, 90.0f}) {
