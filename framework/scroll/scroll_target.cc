@@ -73,25 +73,11 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
   const Point around = content_.PlaceOf(*rows.front()->parent());  // found once for thousands
   const double seen = content_.main().offset(), view = content_.main().view();
   const double smallest = holds_ ? 0 : view / 2;
-  const auto start_of = [&](const RenderObject& row) {
-    return content_.StartAt({around.x + row.place().x, around.y + row.place().y}, row);
-  };
-  const auto can_hold = [this](const RenderObject& row) {
-    return content_.LengthOf(row) > 0 && !row.StandsApart() && &row != content_.header &&
-           !dynamic_cast<const RenderStickyHeader*>(&row);
-  };
-  const auto next_to = [&](size_t index, int step) -> const RenderObject* {
-    do index += step;
-    while (index < rows.size() && !can_hold(*rows[index]));
-    return index < rows.size() ? rows[index] : nullptr;
-  };
-  const auto lies_behind = [&](const RenderObject* row, const RenderObject* other) {
-    return row && other && start_of(*row) >= start_of(*other) + content_.LengthOf(*other);
-  };
   for (size_t i = 0; i < rows.size(); ++i) {
     const RenderObject* row = rows[i];
-    const double start = start_of(*row), length = content_.LengthOf(*row);
-    if (start + length <= seen || start >= seen + view || !can_hold(*row)) continue;
+    const Point place{around.x + row->place().x, around.y + row->place().y};
+    const double start = content_.StartAt(place, *row), length = content_.LengthOf(*row);
+    if (start + length <= seen || start >= seen + view || !CanStay(*row)) continue;
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
       AddAnchors(section->SeenRows());
@@ -101,10 +87,31 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
     }
     // What fills the box around it, as a background does, says no more than that one.
     if (anchors_.size() == before && length < whole) anchors_.push_back({row, start - seen});
-    // A row that was moved still has its old place, which doesn't fit to its new neighbours.
-    if (!lies_behind(next_to(i, -1), row) && !lies_behind(row, next_to(i, 1))) continue;
+    if (!WasMoved(rows, i)) continue;
     for (size_t moved = before; moved < anchors_.size(); ++moved) anchors_[moved].was_moved = true;
   }
+}
+
+// What stands apart from the rows, or sticks, doesn't move with what one reads.
+bool ScrollTarget::CanStay(const RenderObject& row) const {
+  return content_.LengthOf(row) > 0 && !row.StandsApart() && &row != content_.header &&
+         !dynamic_cast<const RenderStickyHeader*>(&row);
+}
+
+// A row that was put elsewhere still has its old place, which doesn't fit to its new neighbours.
+bool ScrollTarget::WasMoved(const Children& rows, size_t index) const {
+  const auto neighbour = [&](int step) -> const RenderObject* {
+    size_t next = index + step;  // In front of the first one lies a very large number.
+    while (next < rows.size() && !CanStay(*rows[next])) next += step;
+    return next < rows.size() ? rows[next] : nullptr;
+  };
+  const auto lies_behind = [this](const RenderObject* row, const RenderObject* other) {
+    const auto start = [this](const RenderObject& row) {
+      return content_.StartAt(row.place(), row);
+    };
+    return row && other && start(*row) >= start(*other) + content_.LengthOf(*other);
+  };
+  return lies_behind(neighbour(-1), rows[index]) || lies_behind(rows[index], neighbour(1));
 }
 
 // One that was folded away, or ends above the window now, isn't what one reads.

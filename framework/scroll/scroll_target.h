@@ -63,6 +63,8 @@ class ScrollTarget {
 
   // `whole`: how long the box around them is.
   void AddAnchors(const Children& rows, double whole = INFINITY);
+  bool CanStay(const RenderObject& row) const;
+  bool WasMoved(const Children& rows, size_t index) const;
   void ReachRow();
 
   ScrollContent& content_;
