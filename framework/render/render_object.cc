@@ -12,6 +12,16 @@ namespace framework {
 RenderObject::RenderObject() : RenderObject(LayoutRole::kWrapper) {}
 RenderObject::RenderObject(LayoutRole role) : window_(Window::Current()), role_(role) {}
 
+void VisiblePart::Put(RenderObject& row, double start, double length, double box_length,
+                      double beside) const {
+  if (row.StandsApart()) {
+    PutInFirstView(row, box_length);
+  } else {
+    row.PutAt(PlaceOf(start, length, box_length, beside));
+  }
+  HoldAcross(row);
+}
+
 void VisiblePart::PutInFirstView(RenderObject& row, double box_length) const {
   row.PutAt(PlaceOf(content_start, length, box_length, content_side));
   if (!reach || row.IsGone()) return;
@@ -26,6 +36,14 @@ void VisiblePart::HoldAcross(const RenderObject& row) const {
   const double end =
       horizontal ? row.place().y + row.size().height : row.place().x + row.size().width;
   reach->across = std::max(reach->across, static_cast<float>(end - content_side));
+}
+
+RowPadding::RowPadding(const EdgeInsets& padding, bool horizontal, bool reversed)
+    : before(horizontal ? padding.left : padding.top),
+      behind(horizontal ? padding.right : padding.bottom),
+      beside(horizontal ? padding.top : padding.left),
+      opposite(horizontal ? padding.bottom : padding.right) {
+  if (reversed) std::swap(before, behind);
 }
 
 // ---- The tree -------------------------------------------------------------------------------
@@ -151,7 +169,7 @@ float RenderObject::LayoutPart(const VisiblePart& part) {
     part.HoldAcross(child);
     length += own;
   });
-  SetSize(part.horizontal ? Size{length, part.across} : Size{part.across, length});
+  SetSize(part.BoxOf(length));
   // Absolute ones lie in the box that the others make.
   ForEachChild([&](RenderObject& child) {
     if (!child.StandsApart()) return;

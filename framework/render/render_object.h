@@ -74,15 +74,28 @@ struct VisiblePart {
     part.content_side -= beside;
     return part;
   }
+  // How large a row of this length is.
+  Size BoxOf(float length) const {
+    return horizontal ? Size{length, across} : Size{across, length};
+  }
   // In a box of this length: what lies `start` points from its start.
   Point PlaceOf(double start, double length, double box_length, double beside) const {
     const double along = reversed ? box_length - start - length : start;
     return horizontal ? Point{along, beside} : Point{beside, along};
   }
-  // Puts an absolute row at its place in the first view of the content, in a box of this length.
+  // Puts a row there; an absolute one at its place in the first view of the content.
+  void Put(RenderObject& row, double start, double length, double box_length, double beside) const;
   void PutInFirstView(RenderObject& row, double box_length) const;
   // A row has got its place in this box.
   void HoldAcross(const RenderObject& row) const;
+};
+
+// Padding around rows that lie one behind the other.
+struct RowPadding {
+  RowPadding(const EdgeInsets& padding, bool horizontal, bool reversed = false);
+
+  float before, behind;    // all of them
+  float beside, opposite;  // each of them
 };
 
 // What stands behind the elements of a page and the widgets around them.

@@ -109,18 +109,15 @@ EdgeInsets RenderScrollView::Padding() const {
 }
 
 bool RenderScrollView::LayOutRows(bool only_places) {
-  const EdgeInsets padding = Padding();
   const bool horizontal = content_.IsHorizontal();
-  float before = horizontal ? padding.left : padding.top;
-  float behind = horizontal ? padding.right : padding.bottom;
-  if (props_.reverse) std::swap(before, behind);
-  const float beside = horizontal ? padding.top : padding.left;
-  const float across = horizontal ? size().height - padding.top - padding.bottom
-                                  : size().width - padding.left - padding.right;
+  const RowPadding padding(Padding(), horizontal, props_.reverse);
+  const float across =
+      (horizontal ? size().height : size().width) - padding.beside - padding.opposite;
   const float reach =
       std::isfinite(props_.cache_extent) ? std::clamp(props_.cache_extent, 0.f, kMostReach) : 0;
   const std::function ask_for_length = [&](int32_t first, int32_t last) {
-    return vm::CallHandler(handlers_.compute_content_size, peer_, first, last) - before - behind;
+    return vm::CallHandler(handlers_.compute_content_size, peer_, first, last) - padding.before -
+           padding.behind;
   };
   VisiblePart::Reach held;
   const VisiblePart part{
@@ -139,30 +136,23 @@ bool RenderScrollView::LayOutRows(bool only_places) {
                           ? &ask_for_length
                           : nullptr};
   sticky_.clear();
-  float length = before;
+  float length = padding.before;
   std::vector<std::pair<RenderObject*, float>> rows;  // and their lengths
   for (RenderObject* child : children()) {
     if (child->parent() != this || child == content_.header) continue;
-    rows.emplace_back(child, child->LayoutPart(part.For(length, beside)));
+    rows.emplace_back(child, child->LayoutPart(part.For(length, padding.beside)));
     length += rows.back().second;
     if (child->StandsApart()) part.PutInFirstView(*child, 0);
   }
-  length = std::max(length + behind, held.along);
-  content_.size = horizontal ? Size{std::max(length, size().width), size().height}
-                             : Size{size().width, std::max(length, size().height)};
-  const float all = horizontal ? content_.size.width : content_.size.height;
-  float start = before;
+  const float all = std::max({length + padding.behind, held.along, part.length});
+  content_.size = horizontal ? Size{all, size().height} : Size{size().width, all};
+  float start = padding.before;
   for (const auto& [row, own] : rows) {
-    if (row->StandsApart()) {
-      part.PutInFirstView(*row, all);
-    } else {
-      row->PutAt(part.PlaceOf(start, own, all, beside));
-    }
-    part.HoldAcross(*row);
+    part.Put(*row, start, own, all, padding.beside);
     start += own;
   }
   if (props_.scroll_x && props_.scroll_y)
-    content_.size.width = std::max(content_.size.width, held.across + padding.right);
+    content_.size.width = std::max(content_.size.width, held.across + padding.opposite);
   if (content_.header && content_.header->parent() == this) {
     const float own =
         content_.header->LayoutPart({.length = size().height, .across = size().width});
@@ -185,10 +175,8 @@ void RenderScrollView::StickHeaders() {
 
 // A row in another column is as high as what is in it.
 float RenderScrollView::LayoutPart(const VisiblePart& part) {
-  const Size room =
-      part.horizontal ? Size{part.length, part.across} : Size{part.across, part.length};
-  Layout(room);
-  return part.horizontal ? room.width : room.height;
+  Layout(part.BoxOf(part.length));
+  return part.length;
 }
 
 DOMScrollPosition RenderScrollView::Position() {

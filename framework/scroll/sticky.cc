@@ -22,19 +22,16 @@ float RenderStickyHeader::LayoutPart(const VisiblePart& part) {
   is_horizontal_ = part.horizontal;
   is_reversed_ = part.reversed;
   if (part.sticky) part.sticky->push_back(this);
-  const float beside = is_horizontal_ ? padding_.top : padding_.left;
-  const float before = is_horizontal_ ? padding_.left : padding_.top;
-  const float behind = is_horizontal_ ? padding_.right : padding_.bottom;
+  const RowPadding padding(padding_, is_horizontal_);
   VisiblePart room = part;
-  room.across =
-      std::max(0.f, part.across - beside - (is_horizontal_ ? padding_.bottom : padding_.right));
+  room.across = std::max(0.f, part.across - padding.beside - padding.opposite);
   float length = 0;
   if (RenderObject* child = first_child()) {
     length = child->LayoutPart(room);
-    child->PutAt(is_horizontal_ ? Point{before, beside} : Point{beside, before});
+    child->PutAt({padding_.left, padding_.top});
   }
-  length += before + behind;
-  SetSize(is_horizontal_ ? Size{length, part.across} : Size{part.across, length});
+  length += padding.before + padding.behind;
+  SetSize(part.BoxOf(length));
   return length;
 }
 
@@ -78,7 +75,7 @@ class RenderNestedBody final : public RenderBelowEdge {
 
   float LayoutPart(const VisiblePart& part) override {
     const float length = std::max(0.f, part.length - offset_top());
-    const Size room = part.horizontal ? Size{length, part.across} : Size{part.across, length};
+    const Size room = part.BoxOf(length);
     float start = 0;
     for (RenderObject* child : children()) {
       if (child->parent() != this) continue;
