@@ -47,105 +47,122 @@ void RenderSection::Layout(Size size) {
 }
 
 float RenderSection::LayoutPart(const VisiblePart& part) {
-  is_horizontal_ = part.horizontal;
-  is_reversed_ = part.reversed;
   first_on_top_ = part.first_on_top;
-  const EdgeInsets& padding = style_.padding;
-  float before = is_horizontal_ ? padding.left : padding.top;
-  float behind = is_horizontal_ ? padding.right : padding.bottom;
-  if (is_reversed_) std::swap(before, behind);
-  const float beside = is_horizontal_ ? padding.top : padding.left;
-  const float across = part.across - beside - (is_horizontal_ ? padding.bottom : padding.right);
-  const size_t columns = ColumnCount(across);
-  const float width = std::max(0.f, (across - style_.cross_gap * static_cast<float>(columns - 1)) /
-                                        static_cast<float>(columns));
-  const Rows::Arrangement arrangement{columns, style_.masonry, style_.gap};
-
   Sync(rows_);
-  const std::vector<size_t> asked_for = part.only_places ? std::vector<size_t>() : TakeAskedFor();
-  near_start_ = part.start - before - part.before;
-  near_end_ = part.start - before + part.length + part.behind;
-  const auto side_of = [&](size_t i) {
-    return beside + static_cast<double>(rows_.ColumnOf(i)) * (width + style_.cross_gap);
-  };
+  const Pass pass = PassFor(part);
+  if (!part.only_places) LayOutRows(pass);
+  ShareRest(pass);
+  const float length = PutRows(pass);
+  FindNearRows(pass);
+  SetSize(part.BoxOf(length));
+  MarkContentChanged();  // other rows are near
+  return length;
+}
+
+RenderSection::Pass RenderSection::PassFor(const VisiblePart& part) const {
+  const RowPadding padding(style_.padding, part.horizontal, part.reversed);
+  const float across = part.across - padding.beside - padding.opposite;
+  const size_t columns = ColumnCount(across);
+  const float gaps = style_.cross_gap * static_cast<float>(columns - 1);
+  const float start = part.start - padding.before;
+  return {.part = part,
+          .padding = padding,
+          .width = std::max(0.f, (across - gaps) / static_cast<float>(columns)),
+          .arrangement = {columns, style_.masonry, style_.gap},
+          .near_start = start - part.before,
+          .near_end = start + part.length + part.behind};
+}
+
+double RenderSection::SideOf(size_t row, const Pass& pass) const {
+  return pass.padding.beside +
+         static_cast<double>(rows_.ColumnOf(row)) * (pass.width + style_.cross_gap);
+}
+
+// Their lengths decide which rows are near, so it takes several rounds.
+void RenderSection::LayOutRows(const Pass& pass) {
+  const std::vector<size_t> asked_for = TakeAskedFor();
   std::vector<bool> is_laid_out(rows_.size());
-  bool has_changed = !part.only_places;
+  bool has_changed = true;
   const auto lay_out = [&](size_t i, bool is_asked_for = false) {
-    if (i >= rows_.size() || is_laid_out[i]) return;
-    // A hidden one costs next to nothing, and a filter may leave only the last of many.
-    const bool is_hidden = i < objects_.size() && objects_[i] && !objects_[i]->TakesPlace();
-    const bool is_due =
-        is_asked_for || rows_.IsMeasured(i) || IsExact() || IsAwaited(i) || is_hidden;
-    if (!is_due && !MayMeasure()) return;
+    if (i >= rows_.size() || is_laid_out[i] || !(is_asked_for || MayLayOut(i))) return;
     is_laid_out[i] = true;
     RenderObject* row = is_asked_for ? RowAt(i) : nullptr;
     if (!row || row->parent() != this) row = MakeRow(i);
-    if (!row) return;
-    laid_out_.push_back(row);
-    if (i < objects_.size()) objects_[i] = row;
-    VisiblePart own = part.For(before + rows_.StartOf(i), side_of(i));
-    own.across = width;
-    own.whole_length = nullptr;
-    const float needed = row->LayoutPart(own);
-    if (IsApart(*row) && std::ranges::find(apart_, i) == apart_.end()) apart_.push_back(i);
-    const float now = fixed_length() >= 0 ? fixed_length() : needed;
-    rows_.SetApart(i, !row->TakesPlace());
-    has_changed |= !rows_.IsMeasured(i) || rows_.LengthOf(i) != now;
-    rows_.Measure(i, now);
+    if (row) has_changed |= LayOutRow(*row, i, pass);
   };
   for (int round = 0; round < kRounds && std::exchange(has_changed, false); ++round) {
-    rows_.Place(arrangement);
+    rows_.Place(pass.arrangement);
     const auto [first, last] = IsExact() ? std::pair<size_t, size_t>(0, rows_.size())
-                                         : rows_.Within(near_start_, near_end_);
+                                         : rows_.Within(pass.near_start, pass.near_end);
     rows_.Estimate(last);
     for (size_t i = 0; i < apart_.size(); ++i) lay_out(apart_[i]);
     for (const size_t i : asked_for) lay_out(i, true);
     for (size_t i = first; i < last; ++i) lay_out(i);
   }
-  ShareRest(part, before + behind);
-  const auto all = static_cast<float>(before + rows_.Place(arrangement) + behind);
-  rows_.KeepColumns();
-  for (const size_t i : MadeRows()) {
-    RenderObject* row = RowAt(i);
-    if (!row || row->parent() != this) continue;
-    if (row->StandsApart()) {
-      part.PutInFirstView(*row, all);
-    } else {
-      row->PutAt(part.PlaceOf(before + rows_.StartOf(i), rows_.LengthOf(i), all, side_of(i)));
-    }
-    part.HoldAcross(*row);
-  }
-  near_ = rows_.Within(near_start_, near_end_);
-  for (size_t i = near_.first; part.reach && i < near_.second; ++i) {
-    part.reach->awaits_rows |= IsAwaited(i);
-  }
-  const double reach = near_end_ - near_start_ - part.length;
-  const auto [first, last] = rows_.Within(near_start_ - reach / 2, near_end_ + reach / 2);
-  DropRows(first, last);
-  near_start_ += before;
-  near_end_ += before;
-
-  SetSize(is_horizontal_ ? Size{all, part.across} : Size{part.across, all});
-  MarkContentChanged();  // other rows are near
-  return all;
 }
 
-// Scripts may know how long everything is.
-void RenderSection::ShareRest(const VisiblePart& part, float padding) {
-  if (!part.whole_length) return;
-  const auto [first, last] = rows_.Within(near_start_, near_end_);
-  if (first == last) return;
-  const double whole =
-      (*part.whole_length)(static_cast<int32_t>(first), static_cast<int32_t>(last - 1));
-  if (std::isfinite(whole)) rows_.ShareRest(last, whole - padding);
-}
-
-// Rows without height would bring all of them at once: the others come with the next frames.
-bool RenderSection::MayMeasure() {
+// Rows without height would bring all of them at once: the others come with the next frames. A
+// hidden one costs next to nothing, and a filter may leave only the last of many.
+bool RenderSection::MayLayOut(size_t index) {
+  const bool is_hidden =
+      index < objects_.size() && objects_[index] && !objects_[index]->TakesPlace();
+  if (is_hidden || rows_.IsMeasured(index) || IsExact() || IsAwaited(index)) return true;
   if (std::exchange(measured_at_, window().now()) != window().now()) measured_ = 0;
   if (measured_ < kRowsInAFrame) return ++measured_;
   StartAnimating();
   return false;
+}
+
+// True: its length is news.
+bool RenderSection::LayOutRow(RenderObject& row, size_t index, const Pass& pass) {
+  laid_out_.push_back(&row);
+  if (index < objects_.size()) objects_[index] = &row;
+  VisiblePart part = pass.part.For(pass.padding.before + rows_.StartOf(index), SideOf(index, pass));
+  part.across = pass.width;
+  part.whole_length = nullptr;
+  const float needed = row.LayoutPart(part);
+  const float length = fixed_length() >= 0 ? fixed_length() : needed;
+  if (IsApart(row) && std::ranges::find(apart_, index) == apart_.end()) apart_.push_back(index);
+  rows_.SetApart(index, !row.TakesPlace());
+  const bool is_news = !rows_.IsMeasured(index) || rows_.LengthOf(index) != length;
+  rows_.Measure(index, length);
+  return is_news;
+}
+
+// Scripts may know how long everything is.
+void RenderSection::ShareRest(const Pass& pass) {
+  if (!pass.part.whole_length) return;
+  const auto [first, last] = rows_.Within(pass.near_start, pass.near_end);
+  if (first == last) return;
+  const double whole =
+      (*pass.part.whole_length)(static_cast<int32_t>(first), static_cast<int32_t>(last - 1));
+  if (std::isfinite(whole))
+    rows_.ShareRest(last, whole - pass.padding.before - pass.padding.behind);
+}
+
+// Answers the length of all.
+float RenderSection::PutRows(const Pass& pass) {
+  const auto length =
+      static_cast<float>(pass.padding.before + rows_.Place(pass.arrangement) + pass.padding.behind);
+  rows_.KeepColumns();
+  for (const size_t i : MadeRows()) {
+    RenderObject* row = RowAt(i);
+    if (!row || row->parent() != this) continue;
+    const double start = pass.padding.before + rows_.StartOf(i);
+    pass.part.Put(*row, start, rows_.LengthOf(i), length, SideOf(i, pass));
+  }
+  return length;
+}
+
+void RenderSection::FindNearRows(const Pass& pass) {
+  const VisiblePart& part = pass.part;
+  near_ = rows_.Within(pass.near_start, pass.near_end);
+  for (size_t i = near_.first; part.reach && i < near_.second; ++i) {
+    part.reach->awaits_rows |= IsAwaited(i);
+  }
+  const float beyond = (part.before + part.behind) / 2;
+  const auto [first, last] = rows_.Within(pass.near_start - beyond, pass.near_end + beyond);
+  DropRows(first, last);
 }
 
 bool RenderSection::Animate(TimePoint /*now*/) {

@@ -67,11 +67,26 @@ class RenderSection : public RenderObject {
   virtual void DropRows(size_t /*first*/, size_t /*last*/) {}
 
  private:
+  // One layout.
+  struct Pass {
+    const VisiblePart& part;
+    RowPadding padding;
+    float width;  // of a column
+    Rows::Arrangement arrangement;
+    double near_start, near_end;  // from the first row on
+  };
+
   size_t ColumnCount(float across) const;
+  Pass PassFor(const VisiblePart& part) const;
+  double SideOf(size_t row, const Pass& pass) const;
+  void LayOutRows(const Pass& pass);
+  bool MayLayOut(size_t index);
+  bool LayOutRow(RenderObject& row, size_t index, const Pass& pass);
+  void ShareRest(const Pass& pass);
+  float PutRows(const Pass& pass);
+  void FindNearRows(const Pass& pass);
   std::vector<size_t> TakeAskedFor();
   void Rearrange(Rows& rows, std::vector<const RenderObject*> objects);
-  bool MayMeasure();
-  void ShareRest(const VisiblePart& part, float padding);
 
   Style style_;
   Rows rows_;
@@ -79,9 +94,8 @@ class RenderSection : public RenderObject {
   // the last one has given it.
   std::vector<const RenderObject*> objects_, asked_for_, laid_out_;
   std::vector<size_t> apart_;  // rows that may be seen from anywhere in the section
-  bool is_horizontal_ = false, is_reversed_ = false, first_on_top_ = false;
-  double near_start_ = 0, near_end_ = 0;
-  std::pair<size_t, size_t> near_;  // the rows between
+  bool first_on_top_ = false;
+  std::pair<size_t, size_t> near_;  // the rows near the window
   TimePoint measured_at_;
   size_t measured_ = 0;  // rows, in that frame
 };
