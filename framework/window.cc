@@ -9,7 +9,7 @@
 #include "framework/pages/page_stack.h"
 #include "framework/render/layout_node.h"
 #include "framework/render/painter.h"
-#include "framework/scroll/section.h"
+#include "framework/scroll/late_list.h"
 
 namespace framework {
 

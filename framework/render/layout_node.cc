@@ -10,8 +10,8 @@
 #include "framework/render/mapping.h"
 #include "framework/render/painter.h"
 #include "framework/render/rects.h"
+#include "framework/scroll/late_list.h"
 #include "framework/scroll/scroll_view.h"
-#include "framework/scroll/section.h"
 #include "framework/window.h"
 
 namespace framework {

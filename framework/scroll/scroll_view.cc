@@ -9,7 +9,7 @@
 #include "framework/box/decorated_box.h"
 #include "framework/render/layout_node.h"
 #include "framework/render/painter.h"
-#include "framework/scroll/section.h"
+#include "framework/scroll/late_list.h"
 #include "framework/scroll/sticky.h"
 #include "framework/window.h"
 

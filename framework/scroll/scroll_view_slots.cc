@@ -1,7 +1,7 @@
 #include <utility>
 
+#include "framework/scroll/late_list.h"
 #include "framework/scroll/scroll_view.h"
-#include "framework/scroll/section.h"
 
 namespace framework {
 

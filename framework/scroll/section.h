@@ -103,18 +103,12 @@ class RenderSection : public RenderObject {
 // Whether something below has to be laid out anew when it is scrolled.
 bool HasSections(const RenderObject& object);
 
-// A list whose rows the renderer mounts when it is asked for them.
-vm::Value NewLateList(Peer container, ObjectOrNull (*mount)(Peer, int32_t), vm::Value rows,
-                      const RenderSection::Style& style);
-
-// Lists lay out the rows near the window; those that are mounted in idle time have no place before.
-// This brings all boxes up to date, and with them the rows in which these objects lie: of lists
-// below the other object, at any depth, as far as they are displayed.
-void LayOutRowsAround(const std::vector<RenderObject*>& objects, RenderObject& below);
-// Also in such a row without a place.
-bool IsPartOf(const RenderObject& object, RenderObject& below);
-
-// The renderer has changed its list.
-void RefreshLateList(RenderObject& list);
+RenderSection::Style StyleOf(const GridProps& grid);
+// This slot sets a value of the style.
+template <Slot slot, auto member>
+void DeclareStyle(Slots& slots) {
+  using Value = std::remove_reference_t<decltype(std::declval<RenderSection::Style>().*member)>;
+  slots.On<slot, [](RenderSection& section, Value value) { section.Set<member>(value); }>();
+}
 
 }  // namespace framework

@@ -96,9 +96,7 @@ void DeclareSticky(Slots& slots) {
              return std::make_unique<RenderStickySection>(pushes_header, padding, rows);
            }>();
   slots.On<Slot::kStickySectionSetPushPinnedHeader, &RenderStickySection::SetPushesHeader>();
-  slots.On<Slot::kStickySectionSetPadding, [](RenderStickySection& section, EdgeInsets padding) {
-    section.Set<&RenderSection::Style::padding>(padding);
-  }>();
+  DeclareStyle<Slot::kStickySectionSetPadding, &RenderSection::Style::padding>(slots);
 
   slots.On<Slot::kMountStickyHeaderRenderObject, [](Peer peer, EdgeInsets padding, float offset_top,
                                                     OnPeerBool stuck, RenderObject* child) {
