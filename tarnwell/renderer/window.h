@@ -5,17 +5,16 @@
 #include <functional>
 #include <memory>
 #include <optional>
-#include <set>
 #include <string>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "tarnwell/base/closure.h"
-#include "tarnwell/base/latest_news.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/renderer/animator.h"
+#include "tarnwell/renderer/pointer_news.h"
 #include "tarnwell/renderer/router.h"
 #include "tarnwell/renderer/window_data.h"
 #include "tarnwell/runtime/embedder_delegate.h"
@@ -25,8 +24,6 @@ namespace tarnwell {
 class FlutterEngine;
 class KeyboardAnimationController;
 class Runtime;
-struct OwnedMouseEvent;
-struct OwnedTouchEvent;
 class WorkletEvents;
 class WidgetManager;
 class WorkletAnimationController;
@@ -47,6 +44,7 @@ class Window : public std::enable_shared_from_this<Window> {
   WorkletEvents* worklet_events() const;  // Null without worklets.
   WorkletAnimationController& worklets() { return *worklets_; }
   KeyboardAnimationController& keyboard() { return *keyboard_; }
+  PointerNews& pointer_news() { return pointer_news_; }
 
   // Now, also inside itself; or in this order when the window is ready. Inside, slots may be
   // called.
@@ -77,10 +75,6 @@ class Window : public std::enable_shared_from_this<Window> {
   void Shutdown();
 
   std::unordered_map<uint32_t, base::RefPtr<WidgetManager>> operation_widgets;  // By view tag.
-  // For the scripts.
-  base::LatestNews<OwnedTouchEvent> touches;
-  base::LatestNews<OwnedMouseEvent> mouse_moves;
-  std::set<int64_t> unheard_fingers;  // They went down while pages came or went.
 
  private:
   void Attach(const RouteEvent& event, const PushedPage& page);
@@ -93,6 +87,7 @@ class Window : public std::enable_shared_from_this<Window> {
   const std::shared_ptr<Animator> animator_;
   const base::RefPtr<WorkletAnimationController> worklets_;
   const base::RefPtr<KeyboardAnimationController> keyboard_;
+  PointerNews pointer_news_;
   base::RefPtr<FlutterEngine> engine_;  // Null until the window is ready.
   std::deque<std::function<void(Window&)>> pending_tasks_;
   bool is_shut_down_ = false;
