@@ -1,6 +1,7 @@
 #include "tarnwell/shadow/widget_sink.h"
 
 #include <limits>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -94,9 +95,15 @@ WidgetOperation& WidgetSink::AddOperation(WidgetOperation operation,
                                           std::initializer_list<ShadowNode*> children) {
   WidgetBatch& batch = this->batch();
   operation.first_child = static_cast<uint32_t>(batch.children.size());
-  operation.child_count = static_cast<uint32_t>(children.size());
-  for (ShadowNode* child : children) batch.children.push_back(ChainOf(*child));
-  return batch.operations.emplace_back(std::move(operation));
+  WidgetOperation& added = batch.operations.emplace_back(std::move(operation));
+  for (ShadowNode* child : children) AddChild(added, *child);
+  return added;
+}
+
+// Only to the last one, whose children stand at the end.
+void WidgetSink::AddChild(WidgetOperation& operation, ShadowNode& child) {
+  batch_->children.push_back(ChainOf(child));
+  ++operation.child_count;
 }
 
 void WidgetSink::EndUpdate() {
@@ -182,9 +189,7 @@ void WidgetSink::Connected(ShadowNode& node) {
                                         .is_mounted_by_itself = is_top,
                                         .parent = ChainOf(node)});
   const auto add = [&](ShadowNode* child) {
-    if (!child || IsApart(*child)) return;
-    batch_->children.push_back(ChainOf(*child));
-    ++link.child_count;
+    if (child && !IsApart(*child)) AddChild(link, *child);
   };
   add(node.pseudo_node(css::PseudoElementType::kBefore));
   for (ShadowNode* child = node.first_child(); child; child = child->next_sibling()) add(child);
@@ -218,9 +223,7 @@ void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> child
                     .parent = ChainOf(parent),
                     .reference = next ? ChainOf(*next) : nullptr});
   for (ShadowNode* child : children) {
-    if (IsApart(*child)) continue;
-    batch_->children.push_back(ChainOf(*child));
-    ++operation.child_count;
+    if (!IsApart(*child)) AddChild(operation, *child);
   }
 }
 
@@ -267,8 +270,7 @@ void WidgetSink::RecalcPositionFixed() {
     has_fixed_nodes_ = true;
     if (is_hidden) return true;
     node.SetFlag(ShadowNodeFlags::kPositionFixed);
-    batch_->children.push_back(ChainOf(node));
-    ++update.child_count;
+    AddChild(update, node);
     return true;
   });
 }
@@ -281,7 +283,6 @@ void WidgetSink::PseudoElementsMayHaveChanged(ShadowNode& node) {
 }
 
 void WidgetSink::UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type) {
-  using enum WidgetOperation::Kind;
   base::RefPtr<PseudoNode> node(host.pseudo_node(type));
   const base::RefPtr<const ComputedStyle> old_style = node ? node->style_data.computed : nullptr;
   base::RefPtr<const ComputedStyle> style;
@@ -289,44 +290,53 @@ void WidgetSink::UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type)
     style = tree_->style_engine().ResolvePseudoElement(host, type, old_style.get());
     if (!style) return;  // The host is about to be styled again.
   }
-
-  const bool is_shown = style && style->non_inherited().content;
+  const std::optional<std::string> content = style ? style->non_inherited().content : std::nullopt;
   // With words it has other widgets than without.
-  const bool is_replaced =
-      node && is_shown && node->content().empty() != style->non_inherited().content->empty();
-  if (node && (!is_shown || is_replaced)) {
-    Disconnecting(*node);
-    AddOperation({.kind = kRemoveChild, .parent = ChainOf(host)}, {node.get()});
-    host.SetPseudoNode(type, nullptr);
-    host.NotifySubtreeChange();
+  if (node && (!content || node->content().empty() != content->empty())) {
+    RemovePseudoNode(host, *node);
+    if (content) UpdatePseudoNode(host, type);
+    return;
   }
-  if (is_replaced) return UpdatePseudoNode(host, type);
-  if (!is_shown) return;
-
-  const bool is_new = !node;
-  if (is_new) {
-    node = host.CreatePseudoNode(type);
+  if (!content) return;
+  if (node) {
+    node->SetContent(*content);
+  } else {
+    node = InsertPseudoNode(host, type, *content);
     if (!node) return;
-  }
-  node->SetContent(*style->non_inherited().content);
-  if (is_new) {
-    Inflated(*node, node->Inflate());
-    host.SetPseudoNode(type, node);
   }
   node->style_data.computed = style;
   StyleChanged(*node, old_style.get(), *style, style->changed());
   node->style_data.was_away = false;
-  if (!is_new) return;
+}
 
-  ShadowNode* next = type == css::PseudoElementType::kBefore ? host.first_child() : nullptr;
-  while (next && IsApart(*next)) next = next->next_sibling();
-  if (type == css::PseudoElementType::kBefore && !next) {
-    next = host.pseudo_node(css::PseudoElementType::kAfter);
+void WidgetSink::RemovePseudoNode(ShadowNode& host, PseudoNode& node) {
+  Disconnecting(node);
+  AddOperation({.kind = WidgetOperation::Kind::kRemoveChild, .parent = ChainOf(host)}, {&node});
+  host.SetPseudoNode(node.pseudo_element(), nullptr);
+  host.NotifySubtreeChange();
+}
+
+// Null if the host has none.
+base::RefPtr<PseudoNode> WidgetSink::InsertPseudoNode(ShadowNode& host, css::PseudoElementType type,
+                                                      const std::string& content) {
+  using enum WidgetOperation::Kind;
+  const base::RefPtr<PseudoNode> node = host.CreatePseudoNode(type);
+  if (!node) return nullptr;
+  node->SetContent(content);
+  Inflated(*node, node->Inflate());
+  host.SetPseudoNode(type, node);
+
+  ShadowNode* next = nullptr;
+  if (type == css::PseudoElementType::kBefore) {
+    next = host.first_child();
+    while (next && IsApart(*next)) next = next->next_sibling();
+    if (!next) next = host.pseudo_node(css::PseudoElementType::kAfter);
   }
   AddOperation({.kind = next ? kInsertBefore : kAppendChild,
                 .parent = ChainOf(host),
                 .reference = next ? ChainOf(*next) : nullptr},
                {node.get()});
+  return node;
 }
 
 }  // namespace tarnwell

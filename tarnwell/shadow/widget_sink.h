@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <memory>
 #include <span>
+#include <string>
 
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/feature_flags.h"
@@ -16,6 +17,7 @@ enum class PseudoElementType : uint8_t;
 }
 
 class CSSAnimationController;
+class PseudoNode;
 class SchedulerDelegate;
 class ShadowTree;
 class WidgetBatch;
@@ -53,7 +55,11 @@ class WidgetSink : public StyleSink {
   WidgetBatch& batch();
   WidgetOperation& AddOperation(WidgetOperation operation,
                                 std::initializer_list<ShadowNode*> children = {});
+  void AddChild(WidgetOperation& operation, ShadowNode& child);
   void UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type);
+  void RemovePseudoNode(ShadowNode& host, PseudoNode& node);
+  base::RefPtr<PseudoNode> InsertPseudoNode(ShadowNode& host, css::PseudoElementType type,
+                                            const std::string& content);
   void RecalcPositionFixed();
   void FlushWidgetOperations();
 
