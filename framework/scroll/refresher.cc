@@ -1,7 +1,9 @@
 #include "framework/scroll/refresher.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <utility>
 
 namespace framework {
 
@@ -9,6 +11,7 @@ namespace {
 
 constexpr float kDotRadius = 3, kDotDistance = 14;
 constexpr uint32_t kDim = 0x33000000, kLit = 0x99000000;
+constexpr std::chrono::milliseconds kDotTime(200);
 
 }  // namespace
 
@@ -141,17 +144,26 @@ bool Refresher::Tell() {
 
 // ---- How it looks ---------------------------------------------------------------------------
 
-void Refresher::Draw(ui::Ref<ui::Canvas> canvas, Size view, bool has_header, int lit_dot) const {
+void Refresher::LightDots() {
+  const bool are_lit =
+      content_.view.attached() && IsRefreshing() && !content_.header && Pulled() > 0;
+  if (are_lit && lit_dot_ >= 0 && !next_dot_.Rings()) return;
+  const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;
+  if (std::exchange(lit_dot_, lit) != lit) content_.view.MarkNeedsPaint();
+  if (are_lit) next_dot_.Set(content_.view, kDotTime);
+}
+
+void Refresher::Draw(ui::Ref<ui::Canvas> canvas, Size view) const {
   if (props_.refresher_background.alpha()) {
     ui::Canvas_drawRect(canvas, {0, -view.height, view.width, 0},
                         {.color = props_.refresher_background.argb()});
   }
-  if (has_header || props_.refresher_default_style == RefresherDots::kNone) return;
+  if (content_.header || props_.refresher_default_style == RefresherDots::kNone) return;
   const uint32_t shade = props_.refresher_default_style == RefresherDots::kWhite ? 0xFFFFFF : 0;
   for (int dot = 0; dot < 3; ++dot) {
     const double x = view.width / 2 + kDotDistance * static_cast<float>(dot - 1);
     ui::Canvas_drawCircle(canvas, {x, -props_.refresher_threshold / 2}, kDotRadius,
-                          {.color = shade | (dot == lit_dot ? kLit : kDim)});
+                          {.color = shade | (dot == lit_dot_ ? kLit : kDim)});
   }
 }
 

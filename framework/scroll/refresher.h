@@ -1,8 +1,7 @@
 #pragma once
 
-#include "engine/ui/include/ui_library.h"
-#include "framework/scroll/axis.h"
-#include "framework/slots.h"
+#include "framework/render/alarm.h"
+#include "framework/scroll/scroll_content.h"
 
 namespace framework {
 
@@ -11,8 +10,12 @@ namespace framework {
 // content's range, so a finger scrolls into them.
 class Refresher {
  public:
-  Refresher(Peer peer, const ScrollViewProps& props, const ScrollViewHandlers& handlers, Axis& axis)
-      : peer_(peer), props_(props), handlers_(handlers), axis_(axis) {}
+  Refresher(Peer peer, ScrollContent& content, const ScrollViewHandlers& handlers)
+      : peer_(peer),
+        content_(content),
+        props_(content.props),
+        handlers_(handlers),
+        axis_(content.y) {}
 
   bool IsEnabled() const {
     return props_.refresher_enabled && !(props_.scroll_x && !props_.scroll_y);
@@ -30,10 +33,12 @@ class Refresher {
 
   // In each frame in which something has moved. True: the next one has more.
   bool Tell();
+  // The dots, one after the other, as long as one sees them.
+  void LightDots();
 
   bool IsRefreshing() const { return status_ == kRefreshing; }
-  // Behind the content, whose first row begins at y = 0. The dots light up in turn.
-  void Draw(ui::Ref<ui::Canvas> canvas, Size view, bool has_header, int lit_dot) const;
+  // Behind the content, whose first row begins at y = 0.
+  void Draw(ui::Ref<ui::Canvas> canvas, Size view) const;
 
  private:
   using Status = RefresherStatus;
@@ -47,6 +52,7 @@ class Refresher {
   void Change(Status status, int32_t duration_ms = 0, Utf8 easing = "");
 
   const Peer peer_;
+  ScrollContent& content_;
   const ScrollViewProps& props_;
   const ScrollViewHandlers& handlers_;
   Axis& axis_;
@@ -54,6 +60,8 @@ class Refresher {
   Status status_ = kClosed, told_status_ = kClosed;
   double told_pulled_ = 0;
   bool is_pulled_ = false;  // and not just the end of a glide
+  int lit_dot_ = -1;        // of three, where there is no header
+  Alarm next_dot_;
 };
 
 }  // namespace framework

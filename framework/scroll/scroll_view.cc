@@ -1,7 +1,6 @@
 #include "framework/scroll/scroll_view.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <utility>
 
@@ -19,7 +18,6 @@ namespace {
 
 constexpr float kMostReach = 5000;
 constexpr int kLayoutRounds = 5;
-constexpr std::chrono::milliseconds kDotTime(200);
 
 }  // namespace
 
@@ -35,7 +33,7 @@ RenderScrollView::RenderScrollView(Peer peer, const ScrollViewProps& props,
       content_(*this, props_),
       target_(content_),
       shared_(content_),
-      refresher_(peer, props_, handlers_, content_.y) {
+      refresher_(peer, content_, handlers_) {
   content_.header = refresher_header;
   SetChildren(ReadList<RenderObject>(children));
   PlaceHeader();
@@ -205,7 +203,7 @@ void RenderScrollView::Paint(Painter& painter) {
         ui::Canvas_translate(canvas, 0, content_.size.height);
         ui::Canvas_scale(canvas, 1, -1);
       }
-      refresher_.Draw(canvas, size, content_.header, lit_dot_);
+      refresher_.Draw(canvas, size);
     });
   }
   const Children rows = FromBackToFront();
@@ -342,7 +340,7 @@ bool RenderScrollView::Animate(TimePoint now) {
     if (header->HasNews()) header->Tell();
   }
   const bool has_more_to_tell = refresher_.Tell();
-  LightDots();
+  refresher_.LightDots();
   const bool goes_on =
       content_.x.IsMoving() || content_.y.IsMoving() || std::exchange(was_led_, false);
   if (moves || is_moving_) bar_.Show();
@@ -636,15 +634,6 @@ void RenderScrollView::PlaceHeader() {
   } else if (first_child() != content_.header) {
     Insert(*content_.header, first_child());
   }
-}
-
-// One after the other, as long as one sees them.
-void RenderScrollView::LightDots() {
-  const bool are_lit = attached() && refresher_.IsRefreshing() && !content_.header && shown_.y < 0;
-  if (are_lit && lit_dot_ >= 0 && !next_dot_.Rings()) return;
-  const int lit = are_lit ? (lit_dot_ + 1) % 3 : -1;
-  if (std::exchange(lit_dot_, lit) != lit) MarkNeedsPaint();
-  if (are_lit) next_dot_.Set(*this, kDotTime);
 }
 
 void RenderScrollView::SetRefresherEnabled(bool enabled) {

@@ -115,7 +115,6 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   // What scrolls without a finger, and stands outside, comes back.
   void ComeBack();
   void PlaceHeader();
-  void LightDots();
   void SetPulls();
   // Behind the refresher's header, which is no row.
   RenderObject* first_row() const {
@@ -153,8 +152,6 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   Point shown_, reported_;  // offsets
   ScrollBar bar_;
   Refresher refresher_;
-  int lit_dot_ = -1;  // of three, where the refresher has no header
-  Alarm next_dot_;
 
   float prelayout_ = 0;
   bool was_led_ = false;       // by a scroll view in it, since the last frame
