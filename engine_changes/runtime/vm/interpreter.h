@@ -107,6 +107,10 @@ class Activation final : public InterpretedFrames {
   bool CopyParameters(int fixed, int optional, int named, int first_local);
   bool PrologueNoSuchMethod();
   Entered Internal(int opcode, Function*& callee);
+  void CheckInternalCall(int opcode) const;
+  void SetField(Field& field);
+  Value CallWithoutReceiver(Closure& closure);
+  void CallValueOf(Function& getter);
   void CheckForwardedArguments(Array& checks);
   Value ArgumentAt(int index) const { return f[-4 - descriptor->count + index]; }
   std::span<Value> PassedArguments() const {

@@ -339,75 +339,82 @@ void Activation::CheckForwardedArguments(Array& checks) {
   }
 }
 
+// By name each is called as it should be; a reference to one can be called with anything.
+void Activation::CheckInternalCall(int opcode) const {
+  const Function& running = function();
+  const bool has_fixed_count = opcode <= kVMInternal_MethodExtractor ||
+                               opcode == kVMInternal_RecordFieldGetter ||
+                               opcode == kVMInternal_FfiTrampolineNative;
+  const int count = To<TypeObject>(running.signature).required + running.has_receiver();
+  if (has_fixed_count ? descriptor->slots() != count || !descriptor->names.IsNull()
+                      : descriptor->positional < running.has_receiver()) {
+    ThrowError(kNoSuchMethodErrorClass, WrongArguments(running, *descriptor));
+  }
+}
+
+void Activation::SetField(Field& field) {
+  const Value value = ArgumentAt(!field.is_static);
+  const Value instance = field.is_static ? Value::Absent() : ArgumentAt(0);
+  const Value class_arguments = TypeArgumentsOf(group, instance);
+  TypeObject& type = To<TypeObject>(field.type);
+  if (!IsInstanceOf(group, value, type, class_arguments)) {
+    ThrowNotAssignable(TypeOf(group, value), Instantiate(group, type, class_arguments, Value()),
+                       field.name);
+  }
+  WriteField(isolate, field, instance, value);
+}
+
+// With all arguments but the receiver; type arguments stay in front.
+Value Activation::CallWithoutReceiver(Closure& closure) {
+  std::vector<Value> rest(PassedArguments().begin(), PassedArguments().end());
+  rest.erase(rest.begin() + (descriptor->type_arguments > 0));
+  return CallClosure(thread, closure, rest, &WithoutReceiver(group, *descriptor));
+}
+
+// What the getter answers is called.
+void Activation::CallValueOf(Function& getter) {
+  const Value object = ArgumentAt(0);
+  const Value value = Call(thread, getter, {&object, 1});
+  auto* closure = As<Closure>(value);
+  if (value.IsNull()) ThrowNullError(data.call_name);
+  if (!closure) {
+    ThrowError(kNoSuchMethodErrorClass, ToText(value, group.classes) + " can't be called.");
+  }
+  Push(value);  // where it stays alive
+  interpreter.top_ = sp + 1;
+  *sp = CallWithoutReceiver(*closure);
+}
+
 Activation::Entered Activation::Internal(int opcode, Function*& callee) {
-  callee = nullptr;
-  bool is_elsewhere = false;
+  auto entered = Entered::kReturned;
   const bool fine = Guard([&] {
+    CheckInternalCall(opcode);
     Function& running = function();
     const auto receiver = [&] { return ArgumentAt(0); };
-    const auto without_receiver = [&] {
-      // Type arguments stay in front.
-      std::vector<Value> rest(PassedArguments().begin(), PassedArguments().end());
-      rest.erase(rest.begin() + (descriptor->type_arguments > 0));
-      return rest;
-    };
-    // By name each is called as it should be; a reference to one can be called with anything.
-    const bool has_fixed_count = opcode <= kVMInternal_MethodExtractor ||
-                                 opcode == kVMInternal_RecordFieldGetter ||
-                                 opcode == kVMInternal_FfiTrampolineNative;
-    const int count = To<TypeObject>(running.signature).required + running.has_receiver();
-    if (has_fixed_count ? descriptor->slots() != count || !descriptor->names.IsNull()
-                        : descriptor->positional < running.has_receiver()) {
-      ThrowError(kNoSuchMethodErrorClass, WrongArguments(running, *descriptor));
-    }
     switch (opcode) {
       case kVMInternal_ImplicitGetter:
         return Push(ReadField(isolate, To<Field>(running.data), receiver()));
       case kVMInternal_ImplicitStaticGetter:
         return Push(ReadField(isolate, To<Field>(running.data), Value::Absent()));
-      case kVMInternal_ImplicitSetter: {
-        Field& field = To<Field>(running.data);
-        const Value value = ArgumentAt(!field.is_static);
-        const Value instance = field.is_static ? Value::Absent() : receiver();
-        const Value class_arguments = TypeArgumentsOf(group, instance);
-        TypeObject& type = To<TypeObject>(field.type);
-        if (!IsInstanceOf(group, value, type, class_arguments)) {
-          ThrowNotAssignable(TypeOf(group, value),
-                             Instantiate(group, type, class_arguments, Value()), field.name);
-        }
-        WriteField(isolate, field, instance, value);
+      case kVMInternal_ImplicitSetter:
+        SetField(To<Field>(running.data));
         return Push(Value());
-      }
       case kVMInternal_MethodExtractor:
         return Push(NewClosure(group, To<Function>(running.data), receiver()).value());
       case kVMInternal_RecordFieldGetter: {
         auto* record = As<Record>(receiver());
         const int64_t index = record ? RecordFieldIndex(*record, MemberText(running.name)) : -1;
         if (index >= 0) return Push(record->fields()[index]);
-        return Push(
-            CallNoSuchMethod(thread, receiver(), running.name, PassedArguments(), *descriptor));
-      }
-      case kVMInternal_InvokeClosure:
-        if (!As<Closure>(receiver())) ThrowNullError(data.call_name);
-        return Push(CallClosure(thread, To<Closure>(receiver()), without_receiver(),
-                                &WithoutReceiver(group, *descriptor)));
-      case kVMInternal_InvokeField: {
-        const ArgumentsDescriptor& passed = *descriptor;
-        const Value object = receiver();
-        const Value value = Call(thread, To<Function>(running.data), {&object, 1});
-        auto* closure = As<Closure>(value);
-        if (value.IsNull()) ThrowNullError(data.call_name);
-        if (!closure) {
-          ThrowError(kNoSuchMethodErrorClass, ToText(value, group.classes) + " can't be called.");
-        }
-        Push(value);  // where it stays alive
-        interpreter.top_ = sp + 1;
-        *sp = CallClosure(thread, *closure, without_receiver(), &WithoutReceiver(group, passed));
-        return;
+        [[fallthrough]];
       }
       case kVMInternal_NoSuchMethodDispatcher:
         return Push(
             CallNoSuchMethod(thread, receiver(), running.name, PassedArguments(), *descriptor));
+      case kVMInternal_InvokeClosure:
+        if (!As<Closure>(receiver())) ThrowNullError(data.call_name);
+        return Push(CallWithoutReceiver(To<Closure>(receiver())));
+      case kVMInternal_InvokeField:
+        return CallValueOf(To<Function>(running.data));
       case kVMInternal_ForwardDynamicInvocation: {
         Array& checks = To<Array>(running.data);
         CheckForwardedArguments(checks);
@@ -421,7 +428,7 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
         return Push(Value());
       case kVMInternal_Resume:
         Resume();
-        is_elsewhere = true;
+        entered = Entered::kCaught;  // It goes on elsewhere.
         return;
       case kVMInternal_ImplicitClosureFunction:
         callee = &To<Function>(running.data);
@@ -432,13 +439,12 @@ Activation::Entered Activation::Internal(int opcode, Function*& callee) {
     callee = &CurrentVersion(group, *callee);
     if (callee->code == data.interpret_call->value() ||
         (callee->code == data.lazy_compile->value() && IsInterpretable(group, *callee))) {
+      entered = Entered::kInterpret;
       return;
     }
     Push(Call(thread, *callee, PassedArguments(), NullIfPlain(*descriptor)));
-    callee = nullptr;
   });
-  if (!fine || is_elsewhere) return Entered::kCaught;
-  return callee ? Entered::kInterpret : Entered::kReturned;
+  return fine ? entered : Entered::kCaught;
 }
 
 }  // namespace vm
