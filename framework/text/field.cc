@@ -636,11 +636,9 @@ void DeclareInput(Slots& slots) {
   SET(ConfirmHold, confirm_hold, kNothing, bool);
   SET(AdjustPosition, adjust_position, kNothing, bool);
   SET(HoldKeyboard, hold_keyboard, kNothing, bool);
+  SET(IsMultiLine, is_multi_line, kSize, bool);
+  SET(TextAlign, text_align, kSize, TextAlign);
 #undef SET
-  slots.On<Slot::kUpdateInputIsMultiLine, [](RenderInput& input, bool is_multi_line) {
-    input.props().is_multi_line = is_multi_line;
-    input.Changed(Change::kSize);
-  }>();
   slots.On<Slot::kUpdateInputValue, &RenderInput::SetValue>();
   slots.On<Slot::kUpdateInputDisable, &RenderInput::SetDisabled>();
   slots.On<Slot::kUpdateInputFocus, &RenderInput::SetFocus>();
@@ -655,10 +653,6 @@ void DeclareInput(Slots& slots) {
   }>();
   slots.On<Slot::kUpdateInputSelectionStart, SetSelectionEnd<&InputProps::selection_start>>();
   slots.On<Slot::kUpdateInputSelectionEnd, SetSelectionEnd<&InputProps::selection_end>>();
-  slots.On<Slot::kUpdateInputTextAlign, [](RenderInput& input, TextAlign align) {
-    input.props().text_align = align;
-    input.Changed(Change::kSize);
-  }>();
   slots.On<Slot::kUpdateInputTextShadows, &RenderInput::SetShadows>();
   slots.On<Slot::kUpdateInputColor, SetText<&TextStyle::color, Color>>();
   // The box around the field paints it, with its corners.
