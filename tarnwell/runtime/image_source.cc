@@ -37,7 +37,7 @@ base::Subscription ImageSource::Show(const WindowRef& window, std::function<void
   const bool is_new_page = std::ranges::count(places_, page, &Place::page) == 0;
   if (scheduler_ && is_new_page) scheduler_->StartAgainIfEnded();
   const auto place = places_.insert(places_.end(), {window, page});
-  if (state_ == State::kFailed) drawing_.clear();  // a new place is a new chance
+  if (state_ == State::kFailed) tried_.clear();  // a new place is a new chance
   if (!Find(0, 0)) {
     const bool is_being_drawn = bytes_ && state_ == State::kLoading;
     state_ = State::kLoading;
@@ -72,7 +72,7 @@ void ImageSource::LeavePlace(std::list<Place>::iterator place) {
   if (scheduler_) scheduler_->Pause();
   bytes_ = nullptr;
   wanted_ = {};
-  drawing_.clear();
+  tried_.clear();
 }
 
 // Posted, for who has called may not expect to be called.
@@ -155,7 +155,7 @@ void ImageSource::Want(int width, int height) {
   }
   const PixelSize size = Limit({width, height});
   const ImagePtr best = Find(width, height);
-  if ((best && Fits(*best, width, height)) || std::ranges::count(drawing_, size)) return;
+  if ((best && Fits(*best, width, height)) || std::ranges::count(tried_, size)) return;
   wanted_ = size;
   if (bytes_) {
     Open();
@@ -172,7 +172,7 @@ void ImageSource::OnPainted() {
 void ImageSource::Open() {
   const auto opened = std::make_shared<ImagePtr>();
   const PixelSize wanted = std::exchange(wanted_, {});
-  if (wanted != PixelSize()) drawing_.push_back(wanted);
+  if (wanted != PixelSize()) tried_.push_back(wanted);
   const auto open = [opened, bytes = bytes_, is_svg = is_svg_] {
     *opened = ImageLoader::GetImage(bytes, is_svg);
   };
@@ -202,14 +202,14 @@ void ImageSource::Draw(ImagePtr image, PixelSize wanted) {
   own_size_ = {image->GetWidth(), image->GetHeight()};
   PixelSize size = Limit(wanted);
   if (size == PixelSize()) size = FirstSize(*image);
-  if (size != wanted) drawing_.push_back(size);
+  if (size != wanted) tried_.push_back(size);
   loader_.DecodeImage(*this, std::move(image), size.width, size.height,
                       [weak = weak_from_this(), size, wanted](const ImagePtr& drawn, bool) {
                         const auto self = weak.lock();
                         if (!self) return;
                         if (!drawn) return self->OnFailure();
-                        std::erase(self->drawing_, size);
-                        std::erase(self->drawing_, wanted);
+                        std::erase(self->tried_, size);
+                        std::erase(self->tried_, wanted);
                         self->OnPicture(drawn);
                       });
 }
@@ -233,7 +233,7 @@ void ImageSource::OnPicture(const ImagePtr& image) {
   Tell(image);
 }
 
-// The sizes that have failed stay in `drawing_`.
+// The sizes that have failed stay in `tried_`.
 void ImageSource::OnFailure() {
   if (Find(0, 0)) return;
   state_ = State::kFailed;

@@ -102,7 +102,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   PixelSize own_size_;
   PixelSize wanted_;  // to be drawn as soon as the bytes are there
   std::vector<std::weak_ptr<TarnwellImage>> images_;
-  std::vector<PixelSize> drawing_;  // and what has failed: nothing of it is tried again
+  std::vector<PixelSize> tried_;  // being drawn, or failed: nothing of it is tried again
   std::shared_ptr<AnimationImageScheduler> scheduler_;
 };
 
