@@ -141,6 +141,7 @@ float RenderLayoutNode::LayoutPart(const VisiblePart& part) {
 
 void RenderLayoutNode::PutAt(Point start) {
   SetPlace({start.x + layout_->left, start.y + layout_->top});
+  layout_->was_moved = false;
 }
 
 // Handlers may take nodes out meanwhile; those stay with the window until the next frame.
@@ -155,7 +156,7 @@ void RenderLayoutNode::ReadBoxes() {
     if (!node.content_ || node.content_->role_ != LayoutRole::kConnector) continue;
     node.content_->ForEachChild([&](RenderObject& child) {
       auto& inner = static_cast<RenderLayoutNode&>(child);
-      inner.SetPlace({inner.layout_->left, inner.layout_->top});
+      inner.PutAt({0, 0});
       inner.ReadSize();
       if (inner.layout_changed_) changed.push_back(&inner);
     });

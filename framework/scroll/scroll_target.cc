@@ -1,8 +1,8 @@
 #include "framework/scroll/scroll_target.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
-#include <functional>
 #include <utility>
 
 #include "framework/render/layout_node.h"
@@ -10,6 +10,25 @@
 #include "framework/scroll/sticky.h"
 
 namespace framework {
+
+namespace {
+
+constexpr std::chrono::milliseconds kAnswerTime(300);
+
+// Scripts have put it here since the last layout, from elsewhere or as a new one.
+bool WasMoved(const RenderObject* row) {
+  const auto* node = dynamic_cast<const RenderLayoutNode*>(row);
+  return node && node->layout().was_moved;
+}
+
+// Whether none has come to either end, as in a log that drops its oldest lines. Lists build their
+// rows by themselves.
+bool HasOldRows(const RenderObject& box) {
+  return !dynamic_cast<const RenderSection*>(&box) && !WasMoved(box.first_child()) &&
+         !WasMoved(box.last_child());
+}
+
+}  // namespace
 
 // ---- What scripts want ----------------------------------------------------------------------
 
@@ -55,63 +74,50 @@ void ScrollTarget::Arrive(const Axis& axis, double goal) {
 
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
+  length_ = content_.main().content();
   // The rows of a list that was turned round still lie the other way.
   const bool is_reversed = content_.props.reverse;
   if (std::exchange(was_reversed_, is_reversed) != is_reversed) return;
   const bool may_stay =
       content_.main().offset() > 0 && (content_.props.scroll_anchoring || has_sections);
   if (may_stay || holds_) AddAnchors(content_.view.children());
-  // Who puts a row elsewhere goes on reading those around it.
-  std::ranges::stable_partition(anchors_, std::logical_not(), &Anchor::was_moved);
+  // Long lists that a page builds by itself often show other rows in the same boxes. As soon as it
+  // hears of scrolling it makes more room before these, and less behind them.
+  may_be_reused_ = !holds_ && !anchors_.empty() && TimePoint::Now() - told_at_ < kAnswerTime &&
+                   HasOldRows(*anchors_.front().row->parent());
 }
 
 // Rows of sections are rows, too. So are the boxes in one that takes most of the window, for many
 // pages have some around their rows. In smaller ones, words may lie in the middle of their row, and
-// move when that gets higher.
+// move when that gets higher. In one that a transform moves, rows may have gone to make up for it.
 void ScrollTarget::AddAnchors(const Children& rows, double whole) {
   if (rows.empty()) return;
   const Point around = content_.PlaceOf(*rows.front()->parent());  // found once for thousands
   const double seen = content_.main().offset(), view = content_.main().view();
   const double smallest = holds_ ? 0 : view / 2;
-  for (size_t i = 0; i < rows.size(); ++i) {
-    const RenderObject* row = rows[i];
+  for (const RenderObject* row : rows) {
     const Point place{around.x + row->place().x, around.y + row->place().y};
     const double start = content_.StartAt(place, *row), length = content_.LengthOf(*row);
     if (start + length <= seen || start >= seen + view || !CanStay(*row)) continue;
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
-      AddAnchors(section->SeenRows());
+      Children seen_rows = section->SeenRows();
+      std::erase_if(seen_rows, [&](const RenderObject* row) { return !section->StillHas(*row); });
+      AddAnchors(seen_rows);
     } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row);
-               box && length > smallest) {
+               box && length > smallest && !box->motion()) {
       AddAnchors(box->Boxes(), length);
     }
     // What fills the box around it, as a background does, says no more than that one.
     if (anchors_.size() == before && length < whole) anchors_.push_back({row, start - seen});
-    if (!WasMoved(rows, i)) continue;
-    for (size_t moved = before; moved < anchors_.size(); ++moved) anchors_[moved].was_moved = true;
   }
 }
 
-// What stands apart from the rows, or sticks, doesn't move with what one reads.
+// What stands apart from the rows, or sticks, doesn't move with what one reads. Who puts a row
+// elsewhere goes on reading those around it.
 bool ScrollTarget::CanStay(const RenderObject& row) const {
   return content_.LengthOf(row) > 0 && !row.StandsApart() && &row != content_.header &&
-         !dynamic_cast<const RenderStickyHeader*>(&row);
-}
-
-// A row that was put elsewhere still has its old place, which doesn't fit to its new neighbours.
-bool ScrollTarget::WasMoved(const Children& rows, size_t index) const {
-  const auto neighbour = [&](int step) -> const RenderObject* {
-    size_t next = index + step;  // In front of the first one lies a very large number.
-    while (next < rows.size() && !CanStay(*rows[next])) next += step;
-    return next < rows.size() ? rows[next] : nullptr;
-  };
-  const auto lies_behind = [this](const RenderObject* row, const RenderObject* other) {
-    const auto start = [this](const RenderObject& row) {
-      return content_.StartAt(row.place(), row);
-    };
-    return row && other && start(*row) >= start(*other) + content_.LengthOf(*other);
-  };
-  return lies_behind(neighbour(-1), rows[index]) || lies_behind(rows[index], neighbour(1));
+         !dynamic_cast<const RenderStickyHeader*>(&row) && (holds_ || !WasMoved(&row));
 }
 
 // One that was folded away, or ends above the window now, isn't what one reads.
@@ -121,7 +127,10 @@ double ScrollTarget::Shift() const {
            anchor.below + content_.LengthOf(*anchor.row) > 0;
   });
   if (anchor == anchors_.end()) return 0;
-  return content_.StartOf(*anchor->row) - content_.main().offset() - anchor->below;
+  const double shift = content_.StartOf(*anchor->row) - content_.main().offset() - anchor->below;
+  const double length = content_.IsHorizontal() ? content_.size.width : content_.size.height;
+  // What comes above makes all longer by as much, but for rounding.
+  return may_be_reused_ && (length - length_) / shift < 0.99 ? 0 : shift;
 }
 
 // ---- In the layout --------------------------------------------------------------------------

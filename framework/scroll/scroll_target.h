@@ -43,6 +43,8 @@ class ScrollTarget {
   void Reach(bool is_new);
   // Scripts may still be building rows that will be seen.
   void End(bool awaits_rows);
+  // The page hears of scrolling, and may answer.
+  void Tell() { told_at_ = TimePoint::Now(); }
   // Something else moves it from the end where a script has put it.
   void Leave() { beyond_end_ = NAN; }
 
@@ -52,8 +54,7 @@ class ScrollTarget {
  private:
   struct Anchor {
     const RenderObject* row = nullptr;
-    double below = 0;        // the view's start
-    bool was_moved = false;  // among its neighbours, since the last layout
+    double below = 0;  // the view's start
   };
   struct WantedRow {
     const RenderObject* row;
@@ -64,7 +65,6 @@ class ScrollTarget {
   // `whole`: how long the box around them is.
   void AddAnchors(const Children& rows, double whole = INFINITY);
   bool CanStay(const RenderObject& row) const;
-  bool WasMoved(const Children& rows, size_t index) const;
   void ReachRow();
 
   ScrollContent& content_;
@@ -76,6 +76,9 @@ class ScrollTarget {
   std::optional<WantedRow> row_;
   bool holds_ = false;
   bool was_reversed_ = false;    // in the last layout
+  double length_ = 0;            // of the content, in the last layout
+  TimePoint told_at_;            // when the page last heard of scrolling
+  bool may_be_reused_ = false;   // the boxes that are seen, for other rows
   std::vector<Anchor> anchors_;  // the rows that are seen, for the first one may leave
 };
 

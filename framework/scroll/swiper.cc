@@ -315,11 +315,12 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     WaitForAutoplay();
   }
 
-  // Scripts hear of each page on the way there that fingers have turned, for they may count them: a
-  // calendar has three circular ones.
+  // Scripts that count pages as fingers turn them take the shorter way, as for the three circular
+  // ones of a calendar. Where that leads round the other side they hear of each page in between.
   void ComeToFront(int page, PageSource source) {
     const int step = page < page_ ? -1 : 1;
-    int next = source == kTurnedByFinger && page != page_ ? page_ + step : page;
+    const bool is_shorter = !IsCircular() || 2 * std::abs(page - page_) <= Count();
+    int next = source == kTurnedByFinger && !is_shorter ? page_ + step : page;
     for (; next != page; next += step) TellPage(ItemOf(next), source);
     // The same place, without the rounds that have been made.
     offset_ = RestOf(ItemOf(page)) + (offset_ - RestOf(page));

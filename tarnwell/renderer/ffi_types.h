@@ -122,6 +122,7 @@ struct LayoutRecord {  // Shared: the framework reads it as long as the render o
   EdgeInsets insets{};
   bool is_absolute_row = false;  // Of a scroll view: it takes no room among the others.
   bool reports_layout = false;   // Scripts hear of each new box.
+  bool was_moved = false;        // Scripts have put it elsewhere since the last layout.
   // Written by the framework, which puts the rows of a scroll view one behind the other: where this
   // one begins.
   float row_left = 0, row_top = 0;

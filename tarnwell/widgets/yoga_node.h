@@ -52,6 +52,7 @@ class YogaNode : public WrapperWidget {
   void NotifyNeedsLayout() const;
   // It has come from elsewhere, and may lie too far away to be laid out.
   void BecameRow();
+  void WasMoved() { layout_.was_moved = true; }
 
   // --- What elements ask for ---
 
