@@ -11,6 +11,7 @@
 namespace tarnwell {
 
 Dart_Handle Input::Mount() {
+  typed.reset();
   InputProps all = props;
   all.text = TextStyleOf(style());
   if (std::isnan(all.text.height)) all.text.height = 1;

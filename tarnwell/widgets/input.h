@@ -14,6 +14,9 @@ struct InputState : InputProps {
   // it hears of no changes.
   std::optional<std::string> believed_value{};
   bool repeats_value = false;  // The last value was just that.
+  // What it believed when it set another one, and how often it did that.
+  std::optional<std::string> replaced_value{};
+  uint32_t corrections = 0;
   // The same for the cursor. Nothing, too, after the script has moved it.
   std::optional<int32_t> believed_cursor{};
   bool repeats_cursor = false;
@@ -45,6 +48,9 @@ class Input final : public Widget, public LayoutMeasurable {
   static void OnPageBottomPaddingChangeHandler(Peer peer, double padding);
 
   Props props;
+  // The text since the last key, which the script may not have heard yet. None if it has set
+  // another one since.
+  std::optional<std::string> typed;
 
  private:
   const InputHandlers handlers_;

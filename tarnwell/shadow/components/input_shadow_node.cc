@@ -1,6 +1,12 @@
+#include <algorithm>
 #include <array>
 #include <bit>
+#include <iterator>
+#include <optional>
+#include <string>
+#include <utility>
 
+#include "tarnwell/base/utf8.h"
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/components/part_style.h"
@@ -26,14 +32,64 @@ constexpr Color kDefaultInputPlaceholderColor{0xFF808080};
 bool ReadValue(const PlainJSValue& value, I& props) {
   if (!ReadText<&I::value>(value, props)) return false;
   props.repeats_value = props.believed_value == props.value;
+  if (props.repeats_value) return true;
+  props.replaced_value = props.believed_value;
   if (props.believed_value) props.believed_value = props.value;
-  if (!props.repeats_value) props.believed_cursor.reset();
+  ++props.corrections;
+  props.believed_cursor.reset();
   return true;
 }
+
+std::u32string CharactersOf(std::string_view text) {
+  std::u32string characters;
+  for (size_t i = 0; i < text.size();) {
+    characters += base::TakeCharacter(text, i).value_or(base::kReplacement);
+  }
+  return characters;
+}
+
+// What was typed since the script knew the text, as if it were typed now: into the one that the
+// script has set in its place.
+void TypeAgain(Widget& widget, const I& props, std::string_view typed) {
+  const std::u32string known = CharactersOf(*props.replaced_value), now = CharactersOf(typed);
+  std::u32string text = CharactersOf(props.value);
+  const auto [removed, added] = std::ranges::mismatch(known, now);
+  const auto [removed_end, added_end] = std::mismatch(
+      known.rbegin(), std::reverse_iterator(removed), now.rbegin(), std::reverse_iterator(added));
+  const auto from_end = [&](auto count) {
+    return text.end() - std::min<ptrdiff_t>(count, text.size());
+  };
+  const auto end = from_end(removed_end - known.rbegin());
+  const auto start = from_end(known.end() - removed);
+  const size_t cursor = start - text.begin() + (added_end.base() - added);
+  text.replace(start, end, added, added_end.base());
+
+  std::string shown;
+  uint32_t units = 0;  // Up to the cursor, as scripts count.
+  for (size_t i = 0; i < text.size(); ++i) {
+    base::AppendCharacter(text[i], shown);
+    if (i < cursor) units += text[i] > 0xFFFF ? 2 : 1;
+  }
+  widget.slots().Call<Slot::kUpdateInputValue>(widget.object(), shown);
+  if (cursor < text.size()) {
+    widget.slots().Call<Slot::kUpdateInputCursor>(widget.object(), static_cast<int32_t>(units));
+  }
+  static_cast<Input&>(widget).handlers().input(&widget, shown, units, 0);
+}
+
 void SendValue(Widget& widget, const I& props) {
-  if (!props.repeats_value) return Send<Slot::kUpdateInputValue, &I::value>(widget, props);
-  const auto done = static_cast<Input&>(widget).handlers().set_value_completed;
-  if (done) done(&widget, props.value);
+  auto& input = static_cast<Input&>(widget);
+  if (props.repeats_value) {
+    const auto done = input.handlers().set_value_completed;
+    if (done) done(&widget, props.value);
+    return;
+  }
+  const std::optional<std::string> typed = std::exchange(input.typed, std::nullopt);
+  if (typed && props.replaced_value && *typed != *props.replaced_value) {
+    TypeAgain(widget, props, *typed);
+  } else {
+    Send<Slot::kUpdateInputValue, &I::value>(widget, props);
+  }
 }
 
 // Many pages repeat the cursor together with the text.
@@ -44,7 +100,10 @@ bool ReadCursor(const PlainJSValue& value, I& props) {
   return true;
 }
 void SendCursor(Widget& widget, const I& props) {
-  const int32_t cursor = props.repeats_cursor ? -1 : props.cursor;  // -1: it stays where it is.
+  // -1: it stays where it is, also if more was typed than the script knows of.
+  const std::optional<std::string>& typed = static_cast<Input&>(widget).typed;
+  const bool is_late = typed && props.believed_value && *typed != *props.believed_value;
+  const int32_t cursor = props.repeats_cursor || is_late ? -1 : props.cursor;
   widget.slots().Call<Slot::kUpdateInputCursor>(widget.object(), cursor);
 }
 
@@ -251,6 +310,17 @@ WidgetMaker InputShadowNode::CreateConcreteWidget() {
   props.ui_on_keyboard_status_change = false;  // Counts on an element that is shown.
   InputHandlers handlers;
   for (const auto& event : kEvents) event.wire(*this, handlers);
+  if (on_input) {
+    handlers.input = [](Peer peer, Utf8 text, uint32_t cursor, uint32_t code_point) {
+      auto& input = static_cast<Input&>(*peer);
+      input.typed = text;
+      // What was typed before a text of the script came is told once more, as a part of that one.
+      peer->PostToNode<InputShadowNode>([text = std::string(text), cursor, code_point,
+                                         corrections = input.props.corrections](auto& node) {
+        if (node.props().corrections == corrections) node.OnValueChange(text, cursor, code_point);
+      });
+    };
+  }
   if (on_input && !handlers.selection_change) {
     handlers.selection_change = binding::Report<&InputShadowNode::FollowCursor>;
   }

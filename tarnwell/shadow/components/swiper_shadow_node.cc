@@ -1,5 +1,9 @@
+#include <algorithm>
+#include <chrono>
 #include <optional>
+#include <vector>
 
+#include "tarnwell/base/time_point.h"
 #include "tarnwell/runtime/worklet_events.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/components/native_gestures.h"
@@ -119,6 +123,49 @@ constexpr Attribute<Props> Swiper::kAttributes[] = {
 
 namespace {
 
+// Pages that a script has heard of and not set yet. Many answer each one, some late: fingers have
+// turned further by then, and the swiper would go back and forth. What a script has asked for
+// itself isn't among them, for many set it only once.
+class UnansweredPages {
+ public:
+  // `tell` calls the script. What that sets at once is about this page, not an earlier one.
+  template <typename Tell>
+  void Add(int32_t page, uint8_t source, const Tell& tell) {
+    if (source != kTurnedByScript && IsAnswered()) {
+      heard_.push_back({base::TimePoint::Now(), page});
+    }
+    is_telling_ = true;
+    tell();
+    is_telling_ = false;
+  }
+
+  // Answers come in the order of the events. `last`: what the script believes to be in front.
+  bool TakeAnswer(int32_t page, std::optional<int32_t> last) {
+    const auto answered = std::ranges::find(heard_, page, &Heard::page);
+    if (is_telling_ || !IsAnswered() || answered == heard_.end()) {
+      const bool is_repeated = page == last;
+      if (is_telling_ || is_repeated) heard_.clear();
+      return is_repeated;
+    }
+    heard_.erase(heard_.begin(), answered + 1);
+    return true;
+  }
+
+ private:
+  static constexpr std::chrono::seconds kMostDelay{1};
+  struct Heard {
+    base::TimePoint time;
+    int32_t page;
+  };
+  // Who has left one without an answer for long only listens.
+  bool IsAnswered() const {
+    return heard_.empty() || base::TimePoint::Now() - heard_.front().time < kMostDelay;
+  }
+
+  std::vector<Heard> heard_;
+  bool is_telling_ = false;
+};
+
 class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGestures> {
  public:
   using FingerMovedNode::FingerMovedNode;
@@ -140,7 +187,10 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
     props_.current = static_cast<int32_t>(page);
     if (!on_change_) return;
     believed_page_ = props_.current;
-    on_change_->Call({PlainJSValue(page), PlainJSValue(source)});
+    const base::RefPtr<SwiperShadowNode> held(this);  // The script may let go of it.
+    unanswered_.Add(props_.current, source, [&] {
+      on_change_->Call({PlainJSValue(page), PlainJSValue(source)});
+    });
   }
   void OnScroll(double offset, uint8_t state) {
     if (on_scroll) on_scroll->Call({PlainJSValue(offset), PlainJSValue(state)});
@@ -162,8 +212,8 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     const auto is_repeated = [this](const auto& attribute) {
       Props read;
-      return attribute.first == "current" && believed_page_ &&
-             ReadCurrent(attribute.second, read) && read.current == *believed_page_;
+      return attribute.first == "current" && ReadCurrent(attribute.second, read) &&
+             unanswered_.TakeAnswer(read.current, believed_page_);
     };
     binding::JSArguments news = attributes;
     std::erase_if(news, is_repeated);
@@ -186,6 +236,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
 
   binding::ScriptFunctionPtr on_change_;
   std::optional<int32_t> believed_page_;  // none: nothing was ever heard
+  UnansweredPages unanswered_;
 };
 
 void TellScroll(Peer peer, double offset, uint8_t state) {
