@@ -106,7 +106,7 @@ bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
 
 // Another page may have made it, or have shown it with a container of its own.
 void ShadowTree::TakeOver(ShadowNode& top) {
-  if (!top.parent_node()) {
+  if (!top.parent() || !top.parent()->IsConnected()) {
     top.DisconnectFromShadowTree();
     top.AdoptContext(context_);
   }
