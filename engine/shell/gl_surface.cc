@@ -8,6 +8,7 @@ namespace engine {
 #define GL_FUNCTIONS(V) \
   V(glBegin)            \
   V(glBindTexture)      \
+  V(glClear)            \
   V(glDeleteTextures)   \
   V(glDisable)          \
   V(glEnable)           \
@@ -53,6 +54,8 @@ GLSurface::~GLSurface() {
 bool GLSurface::Present(const std::shared_ptr<const Bitmap>& frame) {
   if (config_.is_visible && !config_.is_visible(user_data_)) return true;
   if (!gl_ || !MakeCurrent()) return false;
+  // Drivers look for the window's new size with the first command, and draw that one as for the old.
+  gl_->glClear(GL_COLOR_BUFFER_BIT);
   gl_->glBindTexture(GL_TEXTURE_2D, texture_);
   gl_->glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, frame->width(), frame->height(), 0, GL_BGRA,
                     GL_UNSIGNED_BYTE, frame->Row(0).data());

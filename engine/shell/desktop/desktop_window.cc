@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "engine/shell/desktop/display_server.h"
 #include "engine/shell/desktop/event_loop_proxy.h"
 #include "engine/shell/embedder.h"
 #include "engine/shell/engine_log.h"
@@ -32,7 +33,7 @@ struct FlutterDesktopWindow {
   double pixels_per_screen_coordinate = 1;
   bool will_send_metrics = false;
   bool is_pointer_added = false;
-  bool is_visible = false;
+  bool is_visible = false;  // also while it is minimised
   // Frames are drawn but not shown meanwhile, for only what isn't shown yet can be read from a
   // hidden window.
   std::atomic<bool> is_being_read = false;
@@ -55,9 +56,7 @@ bool has_filled_clipboard = false;
 void PollLater() {
   constexpr std::chrono::milliseconds kInterval{100};
   const bool is_awaited =
-      has_filled_clipboard || std::ranges::any_of(windows, [](const auto* window) {
-        return glfwGetWindowAttrib(window->glfw, GLFW_VISIBLE);
-      });
+      has_filled_clipboard || std::ranges::any_of(windows, &FlutterDesktopWindow::is_visible);
   if (!host_runner || !is_awaited || std::exchange(is_polling, true)) return;
   host_runner->PostDelayedTask(
       [] {
@@ -240,10 +239,10 @@ bool RunFlutterEngineWithEntryArgv(FlutterDesktopWindow* window,
 
 bool FlutterDesktopInit() {
   glfwSetErrorCallback([](int error, const char* description) {
-    if (error == GLFW_FORMAT_UNAVAILABLE) return;  // The clipboard holds no text.
     TARNWELL_LOG(kWarning) << "GLFW error " << error << ": " << description;
   });
   if (!glfwInit()) return false;
+  EndWithDisplayServer();
   // What programs print would be lost without anybody who hears it.
   if (!fml::GetEngineLogHandler()) {
     fml::SetEngineLogHandler([](int, const char*, const char* text) { std::fputs(text, stderr); });
@@ -406,12 +405,11 @@ void HandleMessage(std::unique_ptr<PlatformMessage> message, void* window) {
 // Here, so that what is pasted arrives in the order of the keys, as text that follows its key.
 void SendClipboard(FlutterDesktopWindow* window) {
   constexpr size_t kMaxSize = 1 << 20;
-  const char* found = glfwGetClipboardString(window->glfw);
-  std::string_view text = found ? found : "";
+  std::string text = ReadClipboard(kMaxSize + 1);
   if (text.size() > kMaxSize) {
     size_t size = kMaxSize;
     while (size > 0 && (text[size] & 0xC0) == 0x80) --size;  // Not within a character.
-    text = text.substr(0, size);
+    text.resize(size);
   }
   SendMessage(window, "flutter/textinput", text.data(), text.size());
 }
