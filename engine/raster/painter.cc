@@ -145,10 +145,10 @@ Painter::Painter(const PixelView& target, const IRect& picture) {
   states_.push_back({.total = {}, .plane = {}, .clip = target.bounds, .layer_count = 1});
 }
 
-void Painter::Draw(const DisplayList& list) {
+void Painter::Draw(const DisplayList& list, const std::function<bool()>& is_over) {
   Save();
   lists_.push_back({&list});
-  while (!lists_.empty()) {
+  while (!lists_.empty() && !(is_over && is_over())) {
     ListPlace& place = lists_.back();
     if (place.next == place.list->operations().size()) {
       lists_.pop_back();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -18,7 +19,8 @@ class Painter {
   // kLongestPart.
   Painter(const PixelView& target, const IRect& picture);
 
-  void Draw(const DisplayList& list);
+  // `is_over`: see DrawInto.
+  void Draw(const DisplayList& list, const std::function<bool()>& is_over = {});
 
   // Leaves room for what filters need to see beyond it.
   static constexpr int kLongestPart = 16384;

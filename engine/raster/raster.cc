@@ -42,7 +42,8 @@ int BackdropReach(const DisplayList& list) {
 
 }  // namespace
 
-void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list) {
+void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list,
+              const std::function<bool()>& is_over) {
   const int reach = target.bounds == picture && target.bounds.Width() <= Painter::kLongestPart &&
                             target.bounds.Height() <= Painter::kLongestPart
                         ? 0
@@ -54,7 +55,7 @@ void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& 
       const PixelView part =
           target.Part(IRect{left, top, left + kStep, top + kStep}.Intersect(all));
       if (reach == 0) {
-        Painter(part, picture).Draw(list);
+        Painter(part, picture).Draw(list, is_over);
         continue;
       }
       const IRect wider = part.bounds.Outset(reach, reach).Intersect(picture);
@@ -62,15 +63,16 @@ void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& 
       if (!bitmap) return;
       const PixelView surroundings = PixelView::Of(*bitmap, wider.left, wider.top);
       Copy(part, surroundings.Part(part.bounds));
-      Painter(surroundings, picture).Draw(list);
+      Painter(surroundings, picture).Draw(list, is_over);
       Copy(surroundings, part);
     }
   }
 }
 
-std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height) {
+std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height,
+                                     const std::function<bool()>& is_over) {
   auto bitmap = Bitmap::Allocate(width, height);
-  if (bitmap) DrawInto(PixelView::Of(*bitmap), {0, 0, width, height}, list);
+  if (bitmap) DrawInto(PixelView::Of(*bitmap), {0, 0, width, height}, list, is_over);
   return bitmap;
 }
 

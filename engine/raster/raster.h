@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "engine/display_list/bitmap.h"
@@ -9,12 +10,15 @@
 namespace engine {
 
 // Draws a picture of this size, from (0, 0), onto transparent ground. Null when it can't have so
-// many pixels (see Bitmap::Allocate).
-std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height);
+// many pixels (see Bitmap::Allocate). `is_over`: see DrawInto.
+std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height,
+                                     const std::function<bool()>& is_over = {});
 
 // Draws a part of the picture over what `target` holds already. Put side by side, the parts make
-// the same picture as one target for all: `picture` says where that ends.
-void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list);
+// the same picture as one target for all: `picture` says where that ends. `is_over` is asked
+// between the operations; once it says so, the rest is left out.
+void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list,
+              const std::function<bool()>& is_over = {});
 
 // What stands in for a graphics device. It draws on the processor, so every answer is there when a
 // call returns, but it keeps a device's manners: callers have to cope with a limit and a loss.

@@ -34,14 +34,20 @@ void Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing) {
 // Only what has changed is drawn, over the last frame, even where that is everything: fresh memory
 // costs more than drawing.
 std::vector<IRect> Rasterizer::DrawChanges(const LayerTree& tree) {
-  if (!tree.root()) return {};
+  if (!tree.root() || is_stopped_) return {};
+  // Other windows wait for this one's frame.
+  constexpr int64_t kPatience = 5'000'000;
+  const auto is_over = [this, end = NowMicros() + kPatience] {
+    return is_stopped_ || NowMicros() > end;
+  };
   const IRect all{0, 0, tree.width(), tree.height()};
   std::vector<IRect> parts{all};
   // Somebody may still look at the last frame.
   const bool draws_over = last_frame_ && last_frame_.use_count() == 1 &&
                           last_frame_->width() == all.right && last_frame_->height() == all.bottom;
   if (!draws_over) {
-    auto frame = DrawToBitmap(*tree.Flatten(all.ToRect(), &textures_), all.right, all.bottom);
+    auto frame =
+        DrawToBitmap(*tree.Flatten(all.ToRect(), &textures_), all.right, all.bottom, is_over);
     if (!frame) return {};
     last_frame_ = std::move(frame);
   } else {
@@ -51,9 +57,10 @@ std::vector<IRect> Rasterizer::DrawChanges(const LayerTree& tree) {
       for (int y = part.top; y < part.bottom; ++y) {
         std::fill_n(pixels.Row(y) + part.left, part.Width(), 0);
       }
-      DrawInto(pixels.Part(part), all, *tree.Flatten(part.ToRect(), &textures_));
+      DrawInto(pixels.Part(part), all, *tree.Flatten(part.ToRect(), &textures_), is_over);
     }
   }
+  if (is_over()) TARNWELL_LOG(kError) << "A frame takes too long to draw, its rest is left out.";
   last_tree_ = std::make_unique<const LayerTree>(tree);
   return parts;
 }

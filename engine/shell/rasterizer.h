@@ -21,6 +21,8 @@ class Rasterizer final : public SnapshotDelegate {
       : gpu_disabled_(std::move(gpu_disabled)) {}
 
   void Setup(std::unique_ptr<Surface> surface) { surface_ = std::move(surface); }
+  // Any thread: nothing more is drawn, for somebody waits for Teardown.
+  void Stop() { is_stopped_ = true; }
   // Lets go of the surface and of the last frame.
   void Teardown();
 
@@ -45,6 +47,7 @@ class Rasterizer final : public SnapshotDelegate {
   std::vector<IRect> DrawChanges(const LayerTree& tree);
   void ReportPixels(const Bitmap& frame, const std::vector<IRect>& changed);
 
+  std::atomic<bool> is_stopped_ = false;
   std::unique_ptr<Surface> surface_;
   SurfaceContext surface_context_;
   const std::shared_ptr<SyncSwitch> gpu_disabled_;

@@ -231,6 +231,7 @@ void Shell::OnPlatformViewDestroyed() {
   TARNWELL_LOG(kInfo) << "OnPlatformViewDestroyed begin. " << this;
   const bool drain_unref_queue = engine_->application_id() == 0;
   TARNWELL_LOG(kInfo) << "raster_task begin.";
+  rasterizer_->Stop();
   base::AutoResetWaitableEvent done;
   IOManager& manager = *EngineThreads::Get().io_manager();
   runners_.raster->PostTask([&] {

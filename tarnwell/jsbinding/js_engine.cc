@@ -6,6 +6,8 @@
 #include <chrono>
 #include <utility>
 
+#include "tarnwell/base/logging.h"
+
 namespace tarnwell::qp {
 
 namespace {
@@ -37,6 +39,15 @@ std::unique_ptr<JSEngine> JSEngine::Create(base::RefPtr<base::TaskRunner> runner
   v8::Isolate::CreateParams params;
   params.array_buffer_allocator_shared.reset(v8::ArrayBuffer::Allocator::NewDefaultAllocator());
   v8::Isolate::Initialize(isolate, params);
+
+  // A script that fills the heap ends, in place of the process.
+  isolate->AddNearHeapLimitCallback(
+      [](void* full, size_t limit, size_t) {
+        static_cast<v8::Isolate*>(full)->TerminateExecution();
+        return limit + limit / 4;
+      },
+      isolate);
+  isolate->AutomaticallyRestoreInitialHeapLimit();
 
   const v8::Locker locker(isolate);
   const v8::Isolate::Scope isolate_scope(isolate);
@@ -87,6 +98,14 @@ void JSEngine::CollectAtRest() {
   pumps_in_motion_ = 0;
   collected_size_ = size;
   isolate_->MemoryPressureNotification(v8::MemoryPressureLevel::kModerate);
+}
+
+void JSEngine::TerminateLongScript() {
+  constexpr std::chrono::seconds kPatience(5);
+  const base::TimePoint start = data_->open_since;
+  if (start == base::TimePoint() || base::TimePoint::Now() - start < kPatience) return;
+  TARNWELL_LOG(kError) << "A worklet that didn't return within 5 seconds was ended.";
+  isolate_->TerminateExecution();
 }
 
 void JSEngine::Terminate() {

@@ -34,6 +34,8 @@ class JSEngine {
   void Pump();
   // Any thread: what runs there ends, and nothing runs any more.
   void Terminate();
+  // Any thread: ends only what has been running for too long.
+  void TerminateLongScript();
 
  private:
   JSEngine() = default;
