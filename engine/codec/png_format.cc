@@ -43,6 +43,7 @@ class PngReader {
     if (png_) info_ = png_create_info_struct(png_);
     if (!info_) return;
     png_set_read_fn(png_, this, Read);
+    png_set_chunk_cache_max(png_, 1);  // No notes: a small file may hold gigabytes of them.
     has_header_ = Try([&] { png_read_info(png_, info_); });
   }
   ~PngReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
