@@ -1,6 +1,7 @@
 'use strict';
 const assert = require('node:assert/strict');
 const { execFileSync } = require('node:child_process');
+const fs = require('node:fs');
 const path = require('node:path');
 const test = require('node:test');
 const { Worker } = require('node:worker_threads');
@@ -10,9 +11,10 @@ const addon = require(file);
 const source = (text) => Buffer.from(text);
 const hex = (text) => text.replaceAll(' ', '');
 
-test('offers its functions', () => {
-  assert.deepEqual(Object.keys(addon), [
-    'compileSync', 'compile', 'compileSingleSync', 'compileSingle']);
+test('offers the functions that its declarations name', () => {
+  const declarations = fs.readFileSync(`${file}.d.ts`, 'utf8');
+  assert.deepEqual(Object.keys(addon),
+    Array.from(declarations.matchAll(/^export function (\w+)/gm), ([, name]) => name));
 });
 
 // The renderer's add-on has a stylesheet engine too, which may be of another version.
