@@ -5,7 +5,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const zlib = require('node:zlib');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { openMenu, openCart } = require('./tea-shop/app.js');
+const { hearTaps, openMenu, openCart } = require('./tea-shop/app.js');
 
 const [programs, sheets, output] = process.argv.slice(2).map((argument) => path.resolve(argument));
 const WINDOW = 1, MENU = 1, CART = 2, RATIO = 2, WIDTH = 375, HEIGHT = 667;
@@ -60,9 +60,7 @@ async function main() {
     shell.createWindow(WINDOW, programs, WIDTH, HEIGHT, RATIO, true, frame.buffer, addon);
   });
   const touches = new Map();
-  TarnwellGlobal.runtime.registerTouchCallback(({ type, target }) => {
-    for (let at = target; type === 'touchend' && at; at = at.getParentNode()) touches.get(at)?.();
-  });
+  hearTaps(touches);
   const look = { backgroundColorContent: '#f6f3ec' };
   const routeDone = () => new Promise((done) => shell.setNotifyRouteDoneCallback(done));
   const tap = async (element) => {
@@ -70,9 +68,10 @@ async function main() {
     shell.dispatchTouchStartEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
     shell.dispatchTouchEndEvent(WINDOW, box.left + box.width / 2, box.top + box.height / 2);
   };
-  // Images come late and pages move in: the picture is finished when nothing in it has changed for a while.
+  // Images come late and pages move in: the picture is finished when nothing in it has changed for a while,
+  // though not for as long as the 0.5 s after which a field's cursor blinks.
   const save = async (name) => {
-    for (let last; !last?.equals(frame); await sleep(500)) last = Buffer.from(frame);
+    for (let last; !last?.equals(frame); await sleep(300)) last = Buffer.from(frame);
     savePicture(frame, path.join(output, name));
   };
 

@@ -17,6 +17,16 @@ const STEPPER_SCOPE = 1;
 const counts = new Map(TEAS.map((tea) => [tea, 0]));
 const total = () => `¥ ${TEAS.reduce((sum, tea) => sum + tea.price * counts.get(tea), 0)}`;
 
+// A finger that has moved was scrolling: it ends with "touchend" as well, but taps nothing.
+function hearTaps(touches) {
+  let start;
+  TarnwellGlobal.runtime.registerTouchCallback(({ type, target, changedTouches: [finger] }) => {
+    if (type === 'touchstart') start = finger;
+    if (type !== 'touchend' || Math.hypot(finger.pageX - start.pageX, finger.pageY - start.pageY) > 10) return;
+    for (let at = target; at; at = at.getParentNode()) touches.get(at)?.();
+  });
+}
+
 // Makes the elements of a page that these stylesheets style.
 class Builder {
   constructor(context, sheets) {
@@ -130,4 +140,4 @@ function openCart(context) {
   ]);
 }
 
-module.exports = { openMenu, openCart };
+module.exports = { hearTaps, openMenu, openCart };

@@ -7,6 +7,7 @@
 #include "css/sheet/exports.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/css/codec_support.h"
+#include "tarnwell/css/developer_log.h"
 #include "tarnwell/css/stylesheet_converter.h"
 
 namespace tarnwell::css {
@@ -232,6 +233,9 @@ CSSParser::StyleSheets CSSParser::Loader::LoadWithImports(const String& path, un
   if (group >= groups.size()) return result;
   const OwnedPaths paths(BOStyleSheetImportIndexListDependencies(&groups[group], EngineText(path)));
   const std::string folder = prefix.Utf8();
+  if (paths->empty()) {
+    TellDeveloper(DeveloperLogLevel::kWarning, "stylesheet not found in its index: " + path.Utf8());
+  }
   for (const bo::StrRef& dependency : *paths) {
     if (auto sheet = Load(dependency, groups[group], folder)) result.push_back(std::move(sheet));
   }
