@@ -103,6 +103,9 @@ test('what moves glides, and no line shows between boxes that touch', async () =
   }, () => 'it goes in steps');
   parent.updateStyle('animation-play-state:paused');
   await until(() => edge() < 5, () => `at rest it has an edge of ${edge()}`);
+  // Or the next tests hear of each round.
+  for (const element of [parent, neighbours, glass]) root.removeChild(element);
+  await frame();
 });
 
 test('a busy script stops nothing', async () => {

@@ -93,10 +93,11 @@ test('what was copied is there for others after the last window has closed', asy
   await until(() => value === 'teatea', () => `not copied: ${value}`);
   close();
   const { said } = await run(`
+    let input; // The collector would take one that only the closed window has known, and what it is to hear.
     shell.setNotifyWindowReadyCallback(() => {
       const context = new TarnwellGlobal.PageContext(1, 1);
       shell.notifyAppLaunch(1, 1, {});
-      const input = context.createElement('empty', 'input');
+      input = context.createElement('empty', 'input');
       input.onKeyboardShow(() => shell.dispatchKeyboardEvent(1, 86, 0, 1, 2)); // Ctrl and V.
       input.onKeyboardValueChange((text) => {
         say(text);

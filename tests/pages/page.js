@@ -156,6 +156,7 @@ async function frame(of = shown) {
     await until(() => shows(colour, size.width - 1, size.height - 1),
       () => `frame ${buffer.readInt32LE(0)} is still the last one, without the page's changes`);
   }
+  await rect(of.corner); // Scripts hear this behind all that happened in these frames.
 }
 
 // Waits until no frame has come for a while, and makes none itself: for pages that have to get there alone.
