@@ -2,15 +2,14 @@
 
 #include <chrono>
 #include <cstdint>
-#include <future>
 #include <memory>
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "engine/display_list/bitmap.h"
-
-typedef struct _RsvgHandle RsvgHandle;
+#include "engine/svg/painter_messages.h"
 
 namespace engine {
 
@@ -41,15 +40,12 @@ class SvgDocument {
                                std::chrono::milliseconds patience = std::chrono::seconds(30));
 
  private:
-  struct Dimensions;
+  SvgDocument(std::span<const uint8_t> text, const SvgAnswer& dimensions)
+      : text_(text.begin(), text.end()), dimensions_(dimensions) {}
 
-  explicit SvgDocument(std::shared_ptr<RsvgHandle> handle);
-
-  // Takes one thread at a time, and a drawing that was given up goes on using it.
-  const std::shared_ptr<RsvgHandle> handle_;
-  std::shared_ptr<const Dimensions> dimensions_;  // read once, so that they can always be asked for
+  const std::vector<uint8_t> text_;
+  const SvgAnswer dimensions_;
   Size container_size_;
-  std::future<std::string> drawing_;  // the last one; its result is the error
 };
 
 }  // namespace engine

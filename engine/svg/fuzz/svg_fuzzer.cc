@@ -1,13 +1,21 @@
+#include <cstdlib>
+#include <string_view>
+
 #include "engine/svg/svg_document.h"
 
-// The font library keeps what it has found out until the process ends.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libfontconfig\n"; }
+using engine::SvgDocument;
 
+// Whatever the text is, the next document is drawn.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-  const auto document = engine::SvgDocument::Parse({data, size});
-  if (!document) return 0;
-  if (const auto view_box = document->view_box_size()) document->set_container_size(*view_box);
+  static constexpr std::string_view kNext =
+      "<svg xmlns='http://www.w3.org/2000/svg' width='1' height='1'/>";
+  static const auto next =
+      SvgDocument::Parse({reinterpret_cast<const uint8_t*>(kNext.data()), kNext.size()});
   std::string error;
-  document->Draw(64, 64, 64 / document->size().width, 64 / document->size().height, error);
+  if (const auto document = SvgDocument::Parse({data, size})) {
+    if (const auto view_box = document->view_box_size()) document->set_container_size(*view_box);
+    document->Draw(64, 64, 64 / document->size().width, 64 / document->size().height, error);
+  }
+  if (!next->Draw(1, 1, 1, 1, error)) std::abort();
   return 0;
 }

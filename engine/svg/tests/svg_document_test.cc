@@ -5,6 +5,7 @@
 #include <fstream>
 #include <string_view>
 #include <thread>
+#include <vector>
 
 #include "tarnwell/base/tests/temporary_folder.h"
 
@@ -79,11 +80,48 @@ TEST(SvgDocument, GivesUpWhenItTakesTooLong) {
   std::string error;
   EXPECT_FALSE(document->Draw(100, 100, 1, 1, error, std::chrono::milliseconds(0)));
   EXPECT_EQ(error, "it takes too long to draw");
-  // Busy for a while, but not for good.
-  while (!document->Draw(100, 100, 1, 1, error, std::chrono::hours(1))) {
-    ASSERT_EQ(error, "still busy with the last drawing");
-    std::this_thread::yield();
+  EXPECT_TRUE(document->Draw(100, 100, 1, 1, error, std::chrono::hours(1))) << error;
+}
+
+TEST(SvgDocument, HarmsNoOther) {
+  const auto repeated = [](int count, std::string_view text) {
+    std::string all;
+    for (int i = 0; i < count; ++i) all += text;
+    return all;
+  };
+  const std::string rect = "<rect width='9' height='9' fill='red'/>";
+  const auto good = Parse(Root("width='9' height='9'", rect));
+  for (const std::string& content : {
+           // An assertion of librsvg fails.
+           "<filter id='f'><feFlood width='0'/><feTile/></filter><g filter='url(#f)'>" + rect +
+               "</g>",
+           // The stack isn't deep enough, while it is read.
+           "<style>" + repeated(30'000, ":not(") + "a" + repeated(30'000, ")") + "{}</style>",
+           // Each group takes 36 MB.
+           repeated(200, "<g opacity='.5'>") + rect + repeated(200, "</g>"),
+       }) {
+    std::string error;
+    const auto bad = Parse(Root("width='9' height='9'", content));
+    EXPECT_FALSE(bad && bad->Draw(3000, 3000, 333, 333, error)) << content.substr(0, 99);
+    EXPECT_EQ(Draw(*good, 9, 9, 1, 1)->At(8, 8), kRed) << content.substr(0, 99);
   }
+}
+
+TEST(SvgDocument, IsDrawnBesideOthers) {
+  std::vector<std::thread> threads;
+  for (int number = 1; number < 5; ++number) {
+    threads.emplace_back([number] {
+      const std::string width = std::to_string(number);
+      const auto document = Parse(
+          Root("width='9' height='1'", "<rect width='" + width + "' height='1' fill='red'/>"));
+      for (int i = 0; i < 50; ++i) {
+        const auto bitmap = Draw(*document, 9, 1, 1, 1);
+        EXPECT_EQ(bitmap->At(number - 1, 0), kRed);
+        EXPECT_EQ(bitmap->At(number, 0), 0u);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST(SvgDocument, FillsTheContainer) {
