@@ -19,7 +19,8 @@ class EngineThreads {
  public:
   // Platform thread.
   static EngineThreads& Get();
-  // `ended` runs on the IO thread when all that has been posted is done. At once without threads.
+  // `ended` runs on the IO thread when all that has been posted is done, but for images. At once
+  // without threads.
   static void End(base::Closure ended);
   static void Terminate();
 
@@ -30,7 +31,8 @@ class EngineThreads {
             ui_.GetRunner(),
             raster_.GetRunner(),
             io_.GetRunner(),
-            {workers_[0].GetRunner(), workers_[1].GetRunner(), workers_[2].GetRunner()}};
+            {workers_[0].GetRunner(), workers_[1].GetRunner(), workers_[2].GetRunner()},
+            {images_[0].GetRunner(), images_[1].GetRunner()}};
   }
   const std::shared_ptr<FontCollection>& fonts() const { return fonts_; }
   const std::shared_ptr<IOManager>& io_manager() const { return io_manager_; }
@@ -46,6 +48,7 @@ class EngineThreads {
   base::Thread io_{"engine.io"};
   base::Thread raster_{"engine.raster"};
   base::Thread ui_{"engine.ui"};
+  base::Thread images_[2]{base::Thread("engine.images"), base::Thread("engine.images")};
 };
 
 }  // namespace engine

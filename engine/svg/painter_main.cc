@@ -1,11 +1,13 @@
 // Reads and draws SVGs for SvgDocument, in a process of its own: librsvg can neither be stopped nor
-// limited, and a short text can end whoever uses it. Ends with the process that has started it.
+// limited, and a short text can end whoever uses it. Ends with the thread that has started it.
 
 #include <librsvg/rsvg.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <fstream>
 #include <memory>
@@ -17,7 +19,6 @@
 namespace engine {
 namespace {
 
-constexpr int64_t kReadingTime = 5000;  // milliseconds
 constexpr rlim_t kMostMemory = rlim_t{2} << 30;
 constexpr double kPixelsPerInch = 90;
 constexpr double kFontSize = 12;  // of a document that sets none
@@ -101,55 +102,55 @@ std::string Draw(RsvgHandle* document, const SvgRequest& request, Bitmap& bitmap
   return {};
 }
 
-// The process ends when that has passed before the next call. 0: it may take as long as it likes.
+// The process ends when it has worked that long before the next call. 0: as long as it likes.
 void GiveTime(int64_t milliseconds) {
   const itimerval timer{{}, {milliseconds / 1000, milliseconds % 1000 * 1000}};
-  setitimer(ITIMER_REAL, &timer, nullptr);
+  setitimer(ITIMER_PROF, &timer, nullptr);
 }
 
 void LimitHarm() {
+  // Also in the middle of a drawing.
+  prctl(PR_SET_PDEATHSIG, SIGKILL);
+  // Writing gigabytes for a debugger would take longer than any drawing.
+  prctl(PR_SET_DUMPABLE, 0);
   // Threads of the host may have blocked the timer's signal.
   sigset_t none;
   sigemptyset(&none);
   sigprocmask(SIG_SETMASK, &none, nullptr);
-  std::signal(SIGALRM, SIG_DFL);
+  std::signal(SIGPROF, SIG_DFL);
   // Sanitizers have taken terabytes by now. The sixth number is the memory that can be written.
   rlim_t pages = 0;
   std::ifstream statm("/proc/self/statm");
   for (int i = 0; i < 6; ++i) statm >> pages;
   const rlim_t most_memory = pages * getpagesize() + kMostMemory;
-  const rlimit memory{most_memory, most_memory}, core_file{0, 0};
+  const rlimit memory{most_memory, most_memory};
   setrlimit(RLIMIT_DATA, &memory);
-  setrlimit(RLIMIT_CORE, &core_file);
+}
+
+// Fills the answer. The document has gone by then, for even its end can end the process.
+std::shared_ptr<Bitmap> Answer(const SvgRequest& request, const std::string& text,
+                               SvgAnswer& answer) {
+  const Document document = Read(text);
+  answer = Describe(document.get());
+  if (request.width == 0) return nullptr;
+  auto picture = Bitmap::Allocate(request.width, request.height);
+  const std::string error =
+      picture ? Draw(document.get(), request, *picture) : "no memory for the wanted size";
+  error.copy(answer.error, sizeof answer.error - 1);
+  return error.empty() ? picture : nullptr;
 }
 
 void Serve(int socket) {
-  // The last document is kept, for it may be drawn at many sizes.
-  std::string text;
-  Document document;
+  SendAll(socket, &kReady, sizeof kReady);
   for (SvgRequest request; ReceiveAll(socket, &request, sizeof request);) {
-    std::string new_text(request.text_size, '\0');
-    if (!ReceiveAll(socket, new_text.data(), new_text.size())) return;
-    if (text != new_text) {
-      text = std::move(new_text);
-      GiveTime(kReadingTime);
-      document = Read(text);
-      GiveTime(0);
-    }
-    SvgAnswer answer = Describe(document.get());
-    std::shared_ptr<Bitmap> picture;
-    if (request.width > 0) {
-      GiveTime(request.patience);
-      picture = Bitmap::Allocate(request.width, request.height);
-      const std::string error =
-          picture ? Draw(document.get(), request, *picture) : "no memory for the wanted size";
-      GiveTime(0);
-      error.copy(answer.error, sizeof answer.error - 1);
-    }
+    std::string text(request.text_size, '\0');
+    if (!ReceiveAll(socket, text.data(), text.size())) return;
+    SvgAnswer answer;
+    GiveTime(std::max<int64_t>(request.patience, 1));
+    const std::shared_ptr<Bitmap> picture = Answer(request, text, answer);
+    GiveTime(0);
     SendAll(socket, &answer, sizeof answer);
-    if (picture && !*answer.error) {
-      SendAll(socket, picture->Row(0).data(), picture->byte_size());
-    }
+    if (picture) SendAll(socket, picture->Row(0).data(), picture->byte_size());
   }
 }
 

@@ -10,6 +10,8 @@
 // other. Both are built together, so the structs go through their socket as they are.
 namespace engine {
 
+constexpr char kReady = 1;  // the painter's first word
+
 struct SvgRequest {  // the document's text follows
   size_t text_size = 0;
   int width = 0;  // of the picture; 0: only the dimensions are asked for
@@ -18,7 +20,7 @@ struct SvgRequest {  // the document's text follows
   double vertical_scale = 0;
   double viewport_width = 0;
   double viewport_height = 0;
-  int64_t patience = 0;  // milliseconds for the drawing
+  int64_t patience = 0;  // milliseconds of work
 };
 
 struct SvgLength {

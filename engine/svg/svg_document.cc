@@ -1,70 +1,113 @@
 #include "engine/svg/svg_document.h"
 
 #include <dlfcn.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cmath>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
-#include <mutex>
 
 #include "tarnwell/base/logging.h"
+#include "tarnwell/base/thread.h"
 
 namespace engine {
 namespace {
 
-// The program that does the work; see painter_main.cc. It is started when it is needed.
+using tarnwell::base::Thread;
+
+// Whether the painter can't be started at all. That is tried and told once, not for each picture.
+std::atomic<bool> is_painter_missing = false;
+
+// The program that does the work; see painter_main.cc. Each thread has its own from its first
+// document on, so a slow one holds up no other thread's.
 class PainterProcess {
  public:
-  // Returns the error, if any. Any thread may ask; one after the other gets its answer.
+  ~PainterProcess() {
+    if (process_ != 0) End();
+  }
+
+  // Returns the error, if any.
   std::string Ask(const SvgRequest& request, const void* text, SvgAnswer& answer, Bitmap* picture) {
-    const std::lock_guard lock(mutex_);
     // Others may have ended it since.
     if (process_ != 0 && waitpid(process_, nullptr, WNOHANG) != 0) Forget();
-    if (process_ == 0) {
-      if (std::string error = Start(); !error.empty()) return error;
-    }
+    if (process_ == 0 && !Start()) return "svg_painter can't be started";
     if (SendAll(socket_, &request, sizeof request) && SendAll(socket_, text, request.text_size) &&
-        ReceiveAll(socket_, &answer, sizeof answer) &&
+        WaitForAnswer() && ReceiveAll(socket_, &answer, sizeof answer) &&
         (!picture || *answer.error ||
          ReceiveAll(socket_, picture->Row(0).data(), picture->byte_size()))) {
       return answer.error;
     }
-    // It has ended, or does now.
-    int status = 0;
-    kill(process_, SIGKILL);
-    waitpid(process_, &status, 0);
-    Forget();
-    return WIFSIGNALED(status) && WTERMSIG(status) == SIGALRM ? "it takes too long to draw"
+    const int status = End();
+    if (Thread::IsAwaited()) return "the program ends";
+    return WIFSIGNALED(status) && WTERMSIG(status) == SIGPROF ? "it takes too long to draw"
                                                               : "it is too much for librsvg";
   }
 
  private:
-  std::string Start() {
+  bool Start() {
+    if (is_painter_missing) return false;
     // It lies beside the add-on or program that this code is a part of.
     Dl_info here;
-    dladdr(this, &here);
+    dladdr(&is_painter_missing, &here);
     std::string path = std::filesystem::path(here.dli_fname).replace_filename("svg_painter");
+    const std::string error = Spawn(path);
+    if (!error.empty() && !is_painter_missing.exchange(true)) {
+      TARNWELL_LOG(kError) << "All SVGs are left out, for " << path
+                           << " can't be started: " << error;
+    }
+    return error.empty();
+  }
+
+  // Returns the error, if any.
+  std::string Spawn(std::string& path) {
     int sockets[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, sockets) != 0) return strerror(errno);
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, sockets[1], STDIN_FILENO);
+    // Node hands neither on by itself.
     posix_spawn_file_actions_adddup2(&files, STDERR_FILENO, STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&files, STDERR_FILENO, STDERR_FILENO);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
     char* const arguments[] = {path.data(), nullptr};
     const int problem = posix_spawn(&process_, path.c_str(), &files, nullptr, arguments, environ);
     posix_spawn_file_actions_destroy(&files);
     close(sockets[1]);
     socket_ = sockets[0];
-    if (problem == 0) return {};
+    if (problem != 0) {
+      Forget();
+      return strerror(problem);
+    }
+    char word;
+    if (ReceiveAll(socket_, &word, sizeof word)) return {};
+    End();
+    return "it ends at once";
+  }
+
+  // False: somebody waits for this thread, and so it won't.
+  bool WaitForAnswer() {
+    constexpr int kInterval = 50;  // milliseconds
+    pollfd answer{socket_, POLLIN, 0};
+    while (poll(&answer, 1, kInterval) <= 0) {
+      if (Thread::IsAwaited()) return false;
+    }
+    return true;
+  }
+
+  // Returns how it has ended, by itself or now.
+  int End() {
+    int status = 0;
+    kill(process_, SIGKILL);
+    waitpid(process_, &status, 0);
     Forget();
-    return path + " can't be started: " + strerror(problem);
+    return status;
   }
 
   void Forget() {
@@ -72,20 +115,23 @@ class PainterProcess {
     process_ = 0;
   }
 
-  std::mutex mutex_;
   pid_t process_ = 0;  // 0: none
-  int socket_ = -1;    // the program ends when this is closed, and so with this process
+  int socket_ = -1;
 };
 
-PainterProcess painter;
+thread_local PainterProcess painter;
 
 }  // namespace
 
-std::unique_ptr<SvgDocument> SvgDocument::Parse(std::span<const uint8_t> text) {
+std::unique_ptr<SvgDocument> SvgDocument::Parse(std::span<const uint8_t> text,
+                                                std::chrono::milliseconds patience) {
   SvgAnswer answer;
-  const std::string error = painter.Ask({.text_size = text.size()}, text.data(), answer, nullptr);
-  if (!error.empty()) TARNWELL_LOG(kError) << "An SVG is left out: " << error;
-  if (!answer.is_svg) return nullptr;
+  const SvgRequest request{.text_size = text.size(), .patience = patience.count()};
+  const std::string error = painter.Ask(request, text.data(), answer, nullptr);
+  if (!error.empty() && !is_painter_missing) {
+    TARNWELL_LOG(kError) << "An SVG is left out: " << error;
+  }
+  if (!error.empty() || !answer.is_svg) return nullptr;
   return std::unique_ptr<SvgDocument>(new SvgDocument(text, answer));
 }
 
@@ -123,7 +169,7 @@ std::shared_ptr<Bitmap> SvgDocument::Draw(int width, int height, double horizont
                            .vertical_scale = vertical_scale,
                            .viewport_width = own_width,
                            .viewport_height = own_height,
-                           .patience = std::max<int64_t>(patience.count(), 1)};
+                           .patience = patience.count()};
   SvgAnswer answer;
   error = painter.Ask(request, text_.data(), answer, bitmap.get());
   return error.empty() ? bitmap : nullptr;

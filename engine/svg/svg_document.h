@@ -14,9 +14,14 @@
 namespace engine {
 
 // An SVG picture that can be drawn at any size. It loads nothing from outside its own text. One
-// thread at a time may use it.
+// thread at a time may use it, and waits for a process that does the work: a text that is made to
+// do harm ends that one alone. The program "svg_painter" lies beside whatever this is linked into.
 class SvgDocument {
  public:
+  // The work that a picture may take, on a busy machine, too. A map of 5 MB needs one second, or
+  // three when it is 4000 pixels wide.
+  static constexpr std::chrono::milliseconds kPatience = std::chrono::seconds(5);
+
   struct Size {
     double width = 0;
     double height = 0;
@@ -25,7 +30,8 @@ class SvgDocument {
   };
 
   // Null unless the bytes are XML with an `svg` element at the root.
-  static std::unique_ptr<SvgDocument> Parse(std::span<const uint8_t> text);
+  static std::unique_ptr<SvgDocument> Parse(std::span<const uint8_t> text,
+                                            std::chrono::milliseconds patience = kPatience);
 
   // In pixels at 90 to an inch. A side that is missing or relative is as large as the container,
   // which has no size at first.
@@ -37,7 +43,7 @@ class SvgDocument {
   // with the reason when that isn't possible or takes longer than `patience`.
   std::shared_ptr<Bitmap> Draw(int width, int height, double horizontal_scale,
                                double vertical_scale, std::string& error,
-                               std::chrono::milliseconds patience = std::chrono::seconds(30));
+                               std::chrono::milliseconds patience = kPatience);
 
  private:
   SvgDocument(std::span<const uint8_t> text, const SvgAnswer& dimensions)

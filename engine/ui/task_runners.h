@@ -17,6 +17,8 @@ struct TaskRunners {
   base::RefPtr<base::TaskRunner> io;
   // For work that others would do themselves if nobody had done it yet.
   std::vector<base::RefPtr<base::TaskRunner>> workers = {};
+  // For reading and drawing images, which nobody waits for.
+  std::vector<base::RefPtr<base::TaskRunner>> images = {};
 };
 
 }  // namespace engine

@@ -13,12 +13,15 @@ void SetCurrentThreadName(const std::string& name) {
   if (!name.empty()) pthread_setname_np(pthread_self(), name.substr(0, kLongestName).c_str());
 }
 
+thread_local const std::atomic<bool>* is_awaited = nullptr;  // null on threads of others
+
 }  // namespace
 
 Thread::Thread(const std::string& name) {
   AutoResetWaitableEvent loop_exists;
   thread_ = std::thread([this, &loop_exists, name] {
     SetCurrentThreadName(name);
+    is_awaited = &joined_;
     MessageLoop::EnsureInitializedForCurrentThread();
     MessageLoop& loop = MessageLoop::GetCurrent();
     runner_ = loop.GetRunner();
@@ -33,5 +36,7 @@ void Thread::Join() {
   runner_->PostTask([] { MessageLoop::GetCurrent().loop()->TerminateLoop(); });
   thread_.join();
 }
+
+bool Thread::IsAwaited() { return is_awaited && *is_awaited; }
 
 }  // namespace tarnwell::base

@@ -22,6 +22,8 @@ class Thread {
   // Ends the loop and waits for it: what is due by then still runs, later tasks are dropped. Not to
   // be called on the thread itself.
   void Join();
+  // Whether somebody waits for the end of the current thread: what takes long may ask, and give up.
+  static bool IsAwaited();
 
  private:
   RefPtr<TaskRunner> runner_;

@@ -179,7 +179,7 @@ void ImageSource::Open() {
   const auto start = [weak = weak_from_this(), opened, open, wanted, bytes = bytes_] {
     const auto self = weak.lock();
     if (!self || self->bytes_ != bytes) return;
-    TarnwellImage::RunOnIOThread(self, open, [self = self.get(), opened, wanted, bytes] {
+    TarnwellImage::RunBeside(self, open, [self = self.get(), opened, wanted, bytes] {
       if (self->bytes_ == bytes) self->Draw(std::move(*opened), wanted);
     });
   };

@@ -446,13 +446,10 @@ test('nonsense is an error and harms nobody', async () => {
   header.writeUInt32BE(65536, 20);
   const crc = require('node:zlib').crc32?.(header.subarray(12, 29));
   if (crc !== undefined) header.writeUInt32BE(crc, 29);
-  let nested = '<rect width="9" height="9" fill="red"/>';
-  for (let i = 0; i < 30; i++) {
-    nested = `<mask id="m${i}">${nested}</mask><g mask="url(#m${i})"><rect width="9" height="9" mask="url(#m${i})"/></g>`;
-  }
+  const fatal = '<filter id="f"><feFlood width="0"/><feTile/></filter><rect width="9" height="9" filter="url(#f)"/>';
   const bad = [
     `data:image/png;base64,${header.toString('base64')}`, 'data:image/png;base64,AAAA', 'data:image/png;base64,*', 'data:',
-    `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${nested}</svg>`)}`,
+    `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${fatal}</svg>`)}`,
   ];
   for (const src of bad) el('image', 'width:100px;height:20px', undefined, { src });
   const good = el('image', 'width:100px;height:50px', undefined, { src: URL });

@@ -1,9 +1,10 @@
 // Everybody waits for everybody: two windows are asked for at once, and a page of each starts as soon as
 // its window is ready, while the renderer's threads ask the host for the page's stylesheets.
 'use strict';
+const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
-const { until, eq, RED, BLUE } = require('./page.js');
+const { until, eq, ok, RED, BLUE } = require('./page.js');
 const { run } = require('./host_process.js');
 
 const SIZE = 50;
@@ -98,3 +99,82 @@ for (const exit_code of [0, 3]) {
     eq(end, exit_code, log);
   });
 }
+
+// Opens a page with an SVG for each of these, all in the same place. `ended` is called whenever one is there or
+// has failed, with what has been heard of all so far.
+const SVGS = `
+  const frame = Buffer.from(new ArrayBuffer(8 + size));
+  const show_svgs = (contents, ended) => {
+    shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
+      const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">' + contents[path] + '</svg>';
+      setImmediate(() => shell.notifyResourceLoad(request_id, Buffer.from(svg)));
+    });
+    shell.setNotifyWindowReadyCallback(() => {
+      const context = new TarnwellGlobal.PageContext(1, 1);
+      shell.notifyAppLaunch(1, 1, {});
+      const root = context.createElement('empty', 'view');
+      const names = new Map(), heard = {};
+      TarnwellGlobal.runtime.registerTriggerEventCallback((image, event) => {
+        heard[names.get(image)] = event;
+        ended(heard);
+      });
+      for (const name in contents) {
+        const image = context.createElement('empty', 'image');
+        names.set(image, name);
+        image.setStyle('position:absolute;width:20px;height:10px');
+        image.setAttribute('src', name);
+        root.appendChild(image);
+      }
+      context.attach(root);
+      context.startRender(() => {});
+    });
+    open(1, frame.buffer);
+  };`;
+
+test('SVGs that are made to do harm are missing, and hold up nothing else', async () => {
+  const { end, said, log } = await run(`${SVGS}
+    const rect = '<rect width="9" height="9" fill="red"/>';
+    let endless = rect;
+    for (let i = 0; i < 30; i++) {
+      const masked = ' mask="url(#m' + i + ')"';
+      endless = '<mask id="m' + i + '">' + endless + '</mask><g' + masked + '>' + rect.replace('/', masked + '/') + '</g>';
+    }
+    show_svgs({
+      endless,
+      fatal: '<filter id="f"><feFlood width="0"/><feTile/></filter><g filter="url(#f)">' + rect + '</g>',
+      unreadable: '<style>' + ':not('.repeat(3e4) + 'a' + ')'.repeat(3e4) + '{}</style>',
+      good: rect,
+    }, (heard) => {
+      if (Object.keys(heard).length < 3) return;
+      const shown = setInterval(() => {
+        if (frame.readUInt32BE(8) !== 0xff0000ff) return;
+        clearInterval(shown);
+        shell.destroyWindow(1);
+        say(heard);
+      }, 2);
+    });`);
+  eq([end, said], [0, [[{ fatal: 'error', unreadable: 'error', good: 'load' }]]], log);
+  for (const name of ['fatal', 'unreadable']) ok(log.includes(`load ${name} fail`), log);
+  // The window and the process have ended in the middle of the endless one.
+  ok(!log.includes('it takes too long to draw'), log);
+});
+
+test('without svg_painter beside the add-on SVGs are missing, and the log says once why', async () => {
+  const { BIN } = process.env;
+  const copy = fs.mkdtempSync(`${BIN}/copy-`);
+  try {
+    for (const name of ['tarnwell.node', 'libapp.so']) fs.linkSync(`${BIN}/${name}`, `${copy}/${name}`);
+    process.env.BIN = copy;
+    const { said, log } = await run(`${SVGS}
+      show_svgs({ a: '', b: '', c: '' }, (heard) => {
+        if (Object.keys(heard).length < 3) return;
+        shell.destroyWindow(1);
+        say(heard);
+      });`);
+    eq(said, [[{ a: 'error', b: 'error', c: 'error' }]], log);
+    eq(log.split(`${copy}/svg_painter can't be started: No such file or directory`).length, 2, log);
+  } finally {
+    process.env.BIN = BIN;
+    fs.rmSync(copy, { recursive: true });
+  }
+});

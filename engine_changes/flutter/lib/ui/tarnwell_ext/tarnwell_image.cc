@@ -1,10 +1,10 @@
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_image.h"
 
-#include <chrono>
 #include <deque>
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "engine/codec/image_generator.h"
 #include "engine/svg/svg_document.h"
@@ -22,7 +22,7 @@ struct PixelSize {
   bool operator==(const PixelSize&) const = default;
 };
 
-// ---- The way to the IO thread ------------------------------------------------------------------
+// ---- The way to the threads of images ----------------------------------------------------------
 
 struct Job {
   std::weak_ptr<void> whom;
@@ -31,18 +31,18 @@ struct Job {
 };
 
 // On the UI thread. It never ends, for the threads may outlive the program's static objects.
-struct IOWork {
-  base::RefPtr<base::TaskRunner> ui, io;
+struct ImageWork {
+  base::RefPtr<base::TaskRunner> ui;
+  std::vector<base::RefPtr<base::TaskRunner>> idle;
   std::deque<Job> waiting;
-  bool is_busy = false;
 
-  static IOWork& Get() {
-    static auto& work = *new IOWork;
+  static ImageWork& Get() {
+    static auto& work = *new ImageWork;
     return work;
   }
 
   void PostNext() {
-    while (!is_busy && !waiting.empty()) {
+    while (!idle.empty() && !waiting.empty()) {
       const auto job = std::make_shared<Job>(std::move(waiting.front()));
       waiting.pop_front();
       std::shared_ptr<void> whom = job->whom.lock();
@@ -51,48 +51,48 @@ struct IOWork {
   }
 
   void Post(std::shared_ptr<Job> job, std::shared_ptr<void> whom) {
-    is_busy = true;
-    io->PostTask([this, ui = ui, job = std::move(job), whom = std::move(whom)]() mutable {
-      job->work();
-      // Both move on, so that they end on the UI thread.
-      ui->PostTask([this, job = std::move(job), whom = std::move(whom)] {
-        is_busy = false;
-        PostNext();
-        job->done();
-      });
-    });
+    const base::RefPtr<base::TaskRunner> thread = std::move(idle.back());
+    idle.pop_back();
+    thread->PostTask(
+        [this, thread, ui = ui, job = std::move(job), whom = std::move(whom)]() mutable {
+          job->work();
+          // Both move on, so that they end on the UI thread.
+          ui->PostTask([this, thread, job = std::move(job), whom = std::move(whom)] {
+            idle.push_back(thread);
+            PostNext();
+            job->done();
+          });
+        });
   }
 };
 
 }  // namespace
 
 void TarnwellImage::SetTaskRunners(base::RefPtr<base::TaskRunner> ui,
-                                   base::RefPtr<base::TaskRunner> io) {
-  IOWork& work = IOWork::Get();
+                                   base::RefPtr<base::TaskRunner> images) {
+  ImageWork& work = ImageWork::Get();
   work.ui = std::move(ui);
-  work.io = std::move(io);
+  work.idle = {std::move(images)};
   work.waiting.clear();
-  work.is_busy = false;
 }
 
 bool TarnwellImage::HasTaskRunners() {
-  IOWork& list = IOWork::Get();
-  // The process has one of each.
-  const UIDartState* const state = list.io ? nullptr : UIDartState::Current();
+  ImageWork& work = ImageWork::Get();
+  // The process has one set of them.
+  const UIDartState* const state = work.ui ? nullptr : UIDartState::Current();
   if (state) {
-    list.ui = state->task_runners().ui;
-    list.io = state->task_runners().io;
+    work.ui = state->task_runners().ui;
+    work.idle = state->task_runners().images;
   }
-  return list.io != nullptr;
+  return work.ui != nullptr;
 }
 
-void TarnwellImage::RunOnIOThread(std::weak_ptr<void> whom, base::Closure work,
-                                  base::Closure done) {
+void TarnwellImage::RunBeside(std::weak_ptr<void> whom, base::Closure work, base::Closure done) {
   if (!HasTaskRunners()) {
     TARNWELL_LOG(kError) << "Images can be drawn only once the engine runs.";
     return done();
   }
-  IOWork& list = IOWork::Get();
+  ImageWork& list = ImageWork::Get();
   list.waiting.push_back({std::move(whom), std::move(work), std::move(done)});
   list.PostNext();
 }
@@ -106,7 +106,7 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
   virtual void SetTarget(PixelSize size) { target = size; }
   // Whether the next frame differs from the current one.
   virtual bool HasMoreToDraw() const = 0;
-  // IO thread, one call at a time. Null with the reason on failure.
+  // A thread of images, one call at a time. Null with the reason on failure.
   virtual std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) = 0;
   // Back on the UI thread, with what Draw has made.
   virtual void DidDraw(PixelSize wanted, bool succeeded) = 0;
@@ -125,7 +125,7 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
     };
     is_drawing = true;
     is_asked_again = false;
-    RunOnIOThread(weak_from_this(), draw, [this, drawing] {
+    RunBeside(weak_from_this(), draw, [this, drawing] {
       is_drawing = false;
       has_failed = !drawing->picture;
       if (drawing->picture) frame.image = std::move(drawing->picture);
@@ -231,12 +231,10 @@ class TarnwellImage::SvgFrames : public State {
   }
 
   std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) override {
-    // Closing a window waits for the drawing.
-    constexpr std::chrono::milliseconds kPatience(1000);
     // All of it, also the broken part of a pixel that `size` leaves out.
     const SvgDocument::Size whole = document_->size();
     return document_->Draw(wanted.width, wanted.height, wanted.width / whole.width,
-                           wanted.height / whole.height, error, kPatience);
+                           wanted.height / whole.height, error);
   }
 
   void DidDraw(PixelSize wanted, bool succeeded) override {

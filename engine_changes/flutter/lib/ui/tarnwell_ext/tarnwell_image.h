@@ -18,7 +18,7 @@ namespace base = tarnwell::base;
 enum class TarnwellRawDataFormat { kRgba = 0 };
 
 // One picture of a page: still, animated or SVG. It is read first, on any thread, and then drawn
-// frame by frame on the IO thread, while everything else happens on the UI thread:
+// frame by frame on threads for that, while everything else happens on the UI thread:
 //
 //   auto image = std::make_shared<TarnwellImage>(owner, bytes, 100, 50);
 //   if (!image->Prepare()) return;   // no picture
@@ -69,15 +69,16 @@ class TarnwellImage {
   // The same for the running program: a new instance of its class for images, or its null.
   Dart_Handle GetCanvasImage() const;
 
-  // Runs `work` on the IO thread, then `done` here, unless `whom` has gone before its turn. What
-  // waits stands in a list of ours: closing a window waits for the IO thread's queue, which never
-  // holds more than one of these. Without an engine `done` is called at once.
-  static void RunOnIOThread(std::weak_ptr<void> whom, base::Closure work, base::Closure done);
+  // Runs `work` on a thread for images, then `done` here, unless `whom` has gone before its turn.
+  // What waits stands in a list of ours: the end of a thread waits for its queue, which never holds
+  // more than one of these. Without an engine `done` is called at once.
+  static void RunBeside(std::weak_ptr<void> whom, base::Closure work, base::Closure done);
 
   // Whether they are known: from the first call inside an isolate on.
   static bool HasTaskRunners();
   // For tests; else those of `UIDartState::Current()`.
-  static void SetTaskRunners(base::RefPtr<base::TaskRunner> ui, base::RefPtr<base::TaskRunner> io);
+  static void SetTaskRunners(base::RefPtr<base::TaskRunner> ui,
+                             base::RefPtr<base::TaskRunner> images);
 
  private:
   struct State;

@@ -181,7 +181,7 @@ TEST_F(TarnwellImageTest, DrawsAllOfAnSvgOfBrokenSize) {
   EXPECT_EQ(image->picture()->Pixels()->At(29, 5), 0xFFFF0000);
 }
 
-// Whoever waits for the IO thread waits for one drawing at most.
+// Whoever waits for the thread's end waits for one drawing at most.
 TEST_F(TarnwellImageTest, PutsOneTaskAtATimeIntoTheQueue) {
   std::vector<std::shared_ptr<TarnwellImage>> images;
   for (int i = 0; i < 4; ++i) {
