@@ -40,8 +40,9 @@ void ImagePreloader::Start(const std::string& url) {
 }
 
 void ImagePreloader::OnChanged(const std::string& url) {
+  using State = ImageSource::State;
   const auto source = image_loading_map_->at(url).source;
-  if (source->state() == ImageSource::State::kLoading) return;
+  if (source->state() == State::kFetching || source->state() == State::kDrawing) return;
   // Out of the map before anybody is called, who may look into it.
   const auto done = image_loading_map_->extract(url);
   const ImagePtr image = source->Find(0, 0);

@@ -38,10 +38,11 @@ base::Subscription ImageSource::Show(const WindowRef& window, std::function<void
   if (scheduler_ && is_new_page) scheduler_->StartAgainIfEnded();
   const auto place = places_.insert(places_.end(), {window, page});
   if (state_ == State::kFailed) tried_.clear();  // a new place is a new chance
-  if (!Find(0, 0)) {
-    const bool is_being_drawn = bytes_ && state_ == State::kLoading;
-    state_ = State::kLoading;
-    if (!is_being_drawn) Fetch();
+  if (Find(0, 0)) {
+    state_ = State::kReady;
+  } else if (state_ != State::kDrawing) {
+    state_ = State::kFetching;
+    Fetch();
   }
   return base::Subscription([weak = weak_from_this(), callback, place] {
     *callback = {};
@@ -70,6 +71,7 @@ void ImageSource::LeavePlace(std::list<Place>::iterator place) {
   StopFetch();
   loader_.StopDecoding(*this);
   if (scheduler_) scheduler_->Pause();
+  state_ = State::kNone;
   bytes_ = nullptr;
   wanted_ = {};
   tried_.clear();
@@ -168,6 +170,50 @@ void ImageSource::OnPainted() {
   if (scheduler_ && !places_.empty()) scheduler_->OnFrame();
 }
 
+// ---- Bytes -------------------------------------------------------------------------------------
+
+void ImageSource::Fetch() {
+  if (!std::exchange(is_asking_, true)) SendRequest(1);
+}
+
+void ImageSource::SendRequest(int attempt) {
+  const WindowRef window = this->window();
+  const uint32_t request = ++last_request_;
+  requests_[request] = {std::nullopt, window.data};
+  const auto done = [weak = weak_from_this(), request](auto bytes) {
+    if (const auto self = weak.lock()) self->OnBytes(request, std::move(bytes));
+  };
+  const auto late = [weak = weak_from_this(), request, attempt] {
+    const auto self = weak.lock();
+    if (!self || !self->requests_.contains(request)) return;
+    if (attempt < kAttempts) return self->SendRequest(attempt + 1);
+    self->is_asking_ = false;
+  };
+  const auto id = loader_.FetchImageRawData(runtime_, window, url_, done, late);
+  const auto sent = requests_.find(request);
+  if (sent != requests_.end()) sent->second.id = id;
+}
+
+void ImageSource::StopFetch() {
+  is_asking_ = false;
+  for (const auto& [request, sent] : std::exchange(requests_, {})) {
+    if (sent.id) loader_.CancelFetchImageData(runtime_, *sent.id);
+  }
+}
+
+void ImageSource::OnBytes(uint32_t request, std::shared_ptr<const BufferWrap> bytes) {
+  if (requests_.erase(request) == 0) return;
+  const bool is_empty = !bytes || bytes->bytes().empty();
+  if (is_empty && !requests_.empty()) return;  // another one may have more luck
+  StopFetch();
+  if (is_empty) return OnFailure();
+  bytes_ = std::move(bytes);
+  if (state_ == State::kFetching) state_ = State::kDrawing;
+  Open();
+}
+
+// ---- Drawing -----------------------------------------------------------------------------------
+
 // The thread of the scripts and this one have better things to do than to parse a large SVG.
 void ImageSource::Open() {
   const auto opened = std::make_shared<ImagePtr>();
@@ -214,14 +260,6 @@ void ImageSource::Draw(ImagePtr image, PixelSize wanted) {
                       });
 }
 
-void ImageSource::Add(const ImagePtr& image) {
-  std::erase_if(images_, [&](const auto& known) {
-    const ImagePtr alive = known.lock();
-    return !alive || alive == image;
-  });
-  images_.push_back(image);
-}
-
 void ImageSource::OnPicture(const ImagePtr& image) {
   Add(image);
   state_ = State::kReady;
@@ -240,45 +278,12 @@ void ImageSource::OnFailure() {
   Tell(nullptr);
 }
 
-// ---- Bytes -------------------------------------------------------------------------------------
-
-void ImageSource::Fetch() {
-  if (!std::exchange(is_fetching_, true)) SendRequest(1);
-}
-
-void ImageSource::SendRequest(int attempt) {
-  const WindowRef window = this->window();
-  const uint32_t request = ++last_request_;
-  requests_[request] = {std::nullopt, window.data};
-  const auto done = [weak = weak_from_this(), request](auto bytes) {
-    if (const auto self = weak.lock()) self->OnBytes(request, std::move(bytes));
-  };
-  const auto late = [weak = weak_from_this(), request, attempt] {
-    const auto self = weak.lock();
-    if (!self || !self->requests_.contains(request)) return;
-    if (attempt < kAttempts) return self->SendRequest(attempt + 1);
-    self->is_fetching_ = false;
-  };
-  const auto id = loader_.FetchImageRawData(runtime_, window, url_, done, late);
-  const auto sent = requests_.find(request);
-  if (sent != requests_.end()) sent->second.id = id;
-}
-
-void ImageSource::StopFetch() {
-  is_fetching_ = false;
-  for (const auto& [request, sent] : std::exchange(requests_, {})) {
-    if (sent.id) loader_.CancelFetchImageData(runtime_, *sent.id);
-  }
-}
-
-void ImageSource::OnBytes(uint32_t request, std::shared_ptr<const BufferWrap> bytes) {
-  if (requests_.erase(request) == 0) return;
-  const bool is_empty = !bytes || bytes->bytes().empty();
-  if (is_empty && !requests_.empty()) return;  // another one may have more luck
-  StopFetch();
-  if (is_empty) return OnFailure();
-  bytes_ = std::move(bytes);
-  Open();
+void ImageSource::Add(const ImagePtr& image) {
+  std::erase_if(images_, [&](const auto& known) {
+    const ImagePtr alive = known.lock();
+    return !alive || alive == image;
+  });
+  images_.push_back(image);
 }
 
 }  // namespace tarnwell

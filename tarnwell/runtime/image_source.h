@@ -22,7 +22,13 @@ class AnimationImageScheduler;
 // known weakly, so that one which is still shown somewhere is found again. UI thread.
 class ImageSource : public std::enable_shared_from_this<ImageSource> {
  public:
-  enum class State { kNone, kLoading, kReady, kFailed };  // ready: there is a picture
+  enum class State {
+    kNone,      // no place shows it
+    kFetching,  // its bytes
+    kDrawing,   // its first picture
+    kReady,     // there is a picture, and maybe a larger one to come
+    kFailed,
+  };
 
   ImageSource(ImageLoader& loader, RuntimeRef runtime, std::string url);
   ~ImageSource();
@@ -68,7 +74,10 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   PixelSize FirstSize(const TarnwellImage& image) const;
 
   WindowRef window() const;  // One of those that show it.
-  void Add(const ImagePtr& image);
+  void LeavePlace(std::list<Place>::iterator place);
+  void Tell(ImagePtr image);
+
+  // The way to a picture. For another size it begins at Open, as long as the bytes are there.
   void Fetch();
   void SendRequest(int attempt);
   void StopFetch();
@@ -77,8 +86,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   void Draw(ImagePtr image, PixelSize wanted);
   void OnPicture(const ImagePtr& image);
   void OnFailure();
-  void LeavePlace(std::list<Place>::iterator place);
-  void Tell(ImagePtr image);
+  void Add(const ImagePtr& image);
 
   ImageLoader& loader_;
   const base::WeakPtr<Runtime> runtime_;
@@ -96,7 +104,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   };
   std::map<uint32_t, Request> requests_;  // the first that brings bytes counts, however late
   uint32_t last_request_ = 0;
-  bool is_fetching_ = false;  // and will ask again if it takes long
+  bool is_asking_ = false;  // and will ask again if it takes long
   std::shared_ptr<const BufferWrap> bytes_;
 
   PixelSize own_size_;

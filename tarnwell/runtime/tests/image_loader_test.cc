@@ -132,7 +132,7 @@ TEST_F(ImageLoaderTest, TheFirstPictureCountsHoweverLate) {
   empty_answers_ = 1;
   const auto place = Show(loader, "http://host/a.png");
   runner_->Advance(delay_);
-  EXPECT_EQ(place->source->state(), State::kLoading);
+  EXPECT_EQ(place->source->state(), State::kFetching);
   runner_->Advance(seconds(4));
   EXPECT_TRUE(place->image);
   EXPECT_EQ(requests_.size(), 3u);
