@@ -34,6 +34,19 @@ class Cells {
   const int things_, cells_;
 };
 
+constexpr png_byte kProfile[] = "iCCP";
+
+// A file may have one colour profile, but libpng unpacks as many as there are.
+bool HasSeveralProfiles(std::span<const uint8_t> bytes) {
+  constexpr size_t kSignature = 8, kAroundContent = 12;
+  int profiles = 0;
+  for (size_t at = kSignature; at + kAroundContent <= bytes.size();
+       at += kAroundContent + png_get_uint_32(&bytes[at])) {
+    profiles += std::equal(kProfile, kProfile + 4, &bytes[at + 4]);
+  }
+  return profiles > 1;
+}
+
 // libpng's reader for a picture in memory. It reports errors by a long jump out of its functions,
 // so what is called through `Try` must own nothing.
 class PngReader {
@@ -43,8 +56,14 @@ class PngReader {
     if (png_) info_ = png_create_info_struct(png_);
     if (!info_) return;
     png_set_read_fn(png_, this, Read);
-    png_set_chunk_cache_max(png_, 1);  // No notes: a small file may hold gigabytes of them.
-    has_header_ = Try([&] { png_read_info(png_, info_); });
+    // A small file may hold gigabytes of notes, and nobody reads them.
+    png_set_chunk_cache_max(png_, 1);
+    has_header_ = Try([&] {
+      if (HasSeveralProfiles(bytes)) {
+        png_set_keep_unknown_chunks(png_, PNG_HANDLE_CHUNK_NEVER, kProfile, 1);
+      }
+      png_read_info(png_, info_);
+    });
   }
   ~PngReader() { png_destroy_read_struct(&png_, &info_, nullptr); }
   PngReader(const PngReader&) = delete;

@@ -1,4 +1,6 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <array>
@@ -8,11 +10,22 @@
 #include <fstream>
 #include <iterator>
 #include <sstream>
+#include <string_view>
 
 #include "engine/codec/image_encoder.h"
 #include "engine/codec/image_generator.h"
 #include "engine/codec/pixels.h"
 #include "engine/display_list/pixel.h"
+
+// Counts what the libraries of the formats unpack.
+static size_t unpacked_bytes = 0;
+extern "C" [[gnu::visibility("default")]] int inflate(z_streamp stream, int flush) {
+  static const auto original = reinterpret_cast<decltype(&inflate)>(dlsym(RTLD_NEXT, "inflate"));
+  const uLong before = stream->total_out;
+  const int result = original(stream, flush);
+  unpacked_bytes += stream->total_out - before;
+  return result;
+}
 
 namespace engine {
 namespace {
@@ -172,6 +185,42 @@ TEST(Image, IsRefusedWhenHuge) {
   ASSERT_TRUE(progressive);
   EXPECT_FALSE(progressive->Decode(10, 10, error));
   EXPECT_EQ(error, "the image is too large");
+}
+
+// A small file may hold gigabytes beside its pixels.
+TEST(Image, IsReadWithoutNotesAndSpareProfiles) {
+  Bytes profile(7'000'000);
+  const auto write = [](Bytes& to, size_t at, std::string_view text) {
+    std::ranges::copy(text, to.begin() + at);
+  };
+  const auto number = [](size_t value) {
+    std::string bytes;
+    for (const int shift : {24, 16, 8, 0}) bytes.push_back(static_cast<char>(value >> shift));
+    return bytes;
+  };
+  write(profile, 0, number(profile.size()));
+  write(profile, 12, "mntrRGB XYZ ");
+  write(profile, 36, "acsp");
+  uLongf packed_size = compressBound(profile.size());
+  Bytes packed(packed_size);
+  ASSERT_EQ(compress(packed.data(), &packed_size, profile.data(), profile.size()), Z_OK);
+
+  for (const std::string kind : {"zTXt", "iCCP"}) {
+    std::string chunk = kind + std::string("name\0\0", 6);
+    chunk.append(packed.begin(), packed.begin() + packed_size);
+    const auto* content = reinterpret_cast<const Bytef*>(chunk.data());
+    chunk = number(chunk.size() - kind.size()) + chunk + number(crc32(0, content, chunk.size()));
+    Bytes bytes = ReadFile("tests/images/png/palette.png");
+    constexpr int kEndOfHeader = 33;
+    for (int i = 0; i < 2; ++i) {
+      bytes.insert(bytes.begin() + kEndOfHeader, chunk.begin(), chunk.end());
+    }
+    unpacked_bytes = 0;
+    const auto generator = Open(bytes);
+    ASSERT_TRUE(generator);
+    EXPECT_TRUE(DrawFrames(*generator)[0]);
+    EXPECT_LT(unpacked_bytes, 100'000u) << kind;
+  }
 }
 
 TEST(Image, MayComeUnencoded) {
