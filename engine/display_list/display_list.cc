@@ -15,9 +15,6 @@ DisplayList::DisplayList(std::vector<DlOperation> operations)
       byte_size_ += draw->path.ByteSize();
     if (const auto* clip = std::get_if<op::ClipPath>(&operation))
       byte_size_ += clip->path.ByteSize();
-    if (const auto* draw = std::get_if<op::DrawImage>(&operation)) {
-      byte_size_ += size_t{4} * draw->image->width() * draw->image->height();
-    }
   }
 }
 

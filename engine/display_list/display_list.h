@@ -97,7 +97,7 @@ class DisplayList {
   bool IsEmpty() const { return operations_.empty(); }
   // Around everything that is drawn.
   const Rect& bounds() const { return bounds_; }
-  // Memory of the recording with its images, without fonts and the lists it draws.
+  // Memory of the recording, without images, fonts and the lists it draws.
   size_t ByteSize() const { return byte_size_; }
 
  private:

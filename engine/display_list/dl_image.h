@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <cstddef>
 #include <memory>
 
 #include "engine/display_list/bitmap.h"
@@ -20,9 +22,18 @@ class DlImage {
   // Called where the drawing happens. Null when the pixels can't be had; nothing is drawn then.
   virtual std::shared_ptr<const Bitmap> Pixels() const = 0;
 
+  // Memory of the pixels for the first who asks, and nothing for all others: many recordings may
+  // hold one image.
+  size_t TakeByteSize() const {
+    return is_counted_.exchange(true) ? 0 : size_t{4} * width() * height();
+  }
+
   // Null for a null bitmap.
   static std::shared_ptr<DlImage> FromBitmap(std::shared_ptr<const Bitmap> bitmap,
                                              bool has_smaller_copies = false);
+
+ private:
+  mutable std::atomic<bool> is_counted_ = false;
 };
 
 // How an image is drawn larger or smaller than it is; the numbers arrive from outside.

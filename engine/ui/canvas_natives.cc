@@ -13,6 +13,30 @@ std::span<const Point> ToPoints(std::span<const float> numbers) {
 
 int ToCount(int64_t number) { return static_cast<int>(std::clamp<int64_t>(number, 0, INT32_MAX)); }
 
+// What the operation draws, or fills a shape with.
+template <typename Operation>
+const DlImage* ImageOf(const Operation& operation) {
+  if constexpr (std::is_same_v<Operation, op::DrawImage>) {
+    return operation.image.get();
+  } else if constexpr (requires { operation.paint; }) {
+    const DlShader* const shader = operation.paint.shader.get();
+    const auto* copies = std::get_if<engine::ImageShader>(shader ? &shader->kind : nullptr);
+    if (copies) return copies->image.get();
+  }
+  return nullptr;
+}
+
+// Of the images that no recording had before. Each frame of a moving picture is one, and without
+// them a recording is so small that the collector would let hundreds pile up.
+size_t BytesOfNewImages(const DisplayList& list) {
+  size_t bytes = 0;
+  for (const DlOperation& operation : list.operations()) {
+    const DlImage* image = std::visit([](const auto& what) { return ImageOf(what); }, operation);
+    if (image) bytes += image->TakeByteSize();
+  }
+  return bytes;
+}
+
 }  // namespace
 
 void PictureRecorder_Create(New<PictureRecorder> recorder) { recorder.Make(); }
@@ -21,7 +45,7 @@ void PictureRecorder_endRecording(PictureRecorder& recorder, New<Picture> pictur
   if (!recorder.builder) vm::ThrowError("The recorder has no canvas.");
   auto ended = std::make_unique<Picture>();
   ended->list = std::exchange(recorder.builder, nullptr)->Build();
-  const size_t byte_size = ended->list->ByteSize();
+  const size_t byte_size = ended->list->ByteSize() + BytesOfNewImages(*ended->list);
   picture.Attach(std::move(ended), byte_size);
 }
 

@@ -5,8 +5,8 @@ const path = require('node:path');
 const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  addon, boot, page, el, frame, rest, px, shows, rect, h, once, until, busyUntil, sooner_or_later, routeDone, eq, RED,
-  BLUE, WHITE,
+  addon, boot, page, el, animation, frame, rest, px, shows, rect, h, once, until, busyUntil, sooner_or_later, routeDone,
+  eq, RED, BLUE, WHITE,
 } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
@@ -267,15 +267,6 @@ test('stylesheets free the side that follows the picture; a menu asks where it i
   eq((await rect(high)).width, 200);
 });
 
-// Four colours, each for 100 ms. 0 more rounds: it never ends. By a URL of its own, for all places that show one
-// play it together.
-let animations = 0;
-function animation(more_rounds) {
-  const bytes = fs.readFileSync(path.join(__dirname, 'colours.gif'));
-  bytes[bytes.indexOf('NETSCAPE2.0') + 13] = more_rounds;
-  return `data:image/gif;number=${++animations};base64,${bytes.toString('base64')}`;
-}
-
 test('an animation shows the same frame everywhere, and stops after its rounds', () => sooner_or_later(async () => {
   await fresh();
   const gif = animation(1);
@@ -308,10 +299,11 @@ test('an animation that was taken out and put back goes on', async () => {
   for (const colour of [BLUE, RED]) await bothShow(colour);
 });
 
+let task = 1000;
 test('an animation that has ended plays again on each page', () => sooner_or_later(async () => {
   const gif = animation(1);
   const green = [0, 255, 0];
-  const id = 1000 + animations;
+  const id = ++task;
   const navigate = () => {
     shell.notifyNavigateTo(1, id, id, { backgroundColorContent: '#fff' });
     return id;

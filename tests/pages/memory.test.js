@@ -3,7 +3,7 @@
 const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
-const { boot, page, el, t, frame, once, until, memory, ok } = require('./page.js');
+const { boot, page, el, t, animation, frame, once, until, memory, px, ok } = require('./page.js');
 
 let shell;
 
@@ -36,4 +36,22 @@ test('a font is kept once, however many pages load it', async () => {
   for (let i = 0; i < 20; i++) await load();
   const more = memory() - before;
   ok(more < 80, `${more} MB more`);
+});
+
+test('frames of a moving picture go when the next ones are shown', async () => {
+  await page();
+  // Alone, and repeated beside itself.
+  for (const left of [0, 6]) {
+    const view = el('view', `width:20px;height:20px;background:url(${animation(0, 2000)}) ${left}px 0`);
+    await frame();
+    const before = memory();
+    // Of 16 MB each.
+    for (let frames = 0; frames < 25; frames++) {
+      const last = String(px(left + 2, 2));
+      await until(() => String(px(left + 2, 2)) !== last, () => `the picture stays ${last}`);
+    }
+    const more = memory() - before;
+    ok(more < 200, `${more} MB more`);
+    view.updateStyle('display:none');
+  }
 });

@@ -9,6 +9,7 @@
 //   });
 'use strict';
 const assert = require('node:assert/strict');
+const fs = require('node:fs');
 const path = require('node:path');
 const { after } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
@@ -145,6 +146,17 @@ function t(tag, text, style, parent = shown.root) {
   return element;
 }
 
+// The source of a moving picture: red, green, blue and yellow, each for 100 ms. 0 more rounds: it never ends. The
+// colours fill its upper left corner, 6 by 6 pixels, and the rest is empty. By a URL of its own, for all places that
+// show one play it together.
+let animations = 0;
+function animation(more_rounds, size = 6) {
+  const bytes = fs.readFileSync(path.join(__dirname, 'colours.gif'));
+  bytes[bytes.indexOf('NETSCAPE2.0') + 13] = more_rounds;
+  for (const at of [6, 8]) bytes.writeUInt16LE(size, at);
+  return `data:image/gif;number=${++animations};base64,${bytes.toString('base64')}`;
+}
+
 // Waits until the buffer shows all that was done so far. Frames without changes are never drawn, so the
 // page's lower right corner changes its colour, twice: a frame may still be on its way into the buffer
 // when its colour is seen there, but not when that of the next one is.
@@ -227,6 +239,6 @@ async function key(...combinations) {
 }
 
 module.exports = {
-  addon, boot, close, page, el, t, frame, rest, px, shows, comes, rect, h, position, tap, drag, type, key, once, until,
-  busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE, RED, BLUE, WHITE,
+  addon, boot, close, page, el, t, animation, frame, rest, px, shows, comes, rect, h, position, tap, drag, type, key,
+  once, until, busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE, RED, BLUE, WHITE,
 };
