@@ -343,6 +343,25 @@ test('an animation that nobody sees waits', () => sooner_or_later(async () => {
   }, () => `only ${seen.map((colours) => [...colours].join(' '))}`, 5e3);
 }));
 
+test('where enormous pictures move already, large ones stand still until those have gone', async () => {
+  const { root } = await fresh();
+  const corner = (size) => el('view', `width:20px;height:20px;background-image:url(${animation(0, size)})`);
+  const enormous = el('image', 'position:absolute;top:1000px;width:20px;height:20px', root, { src: animation(0, 8000) });
+  await told(1);
+  corner(2000);
+  await until(() => shows(RED, 2, 2), () => `the large one shows ${px(2, 2)}`);
+  corner(6);
+  // Two rounds of the small one.
+  for (const colour of [RED, BLUE, RED, BLUE]) {
+    await until(() => shows(colour, 2, 22), () => `the small one still shows ${px(2, 22)}`);
+    eq(px(2, 2), RED);
+  }
+  root.removeChild(enormous);
+  await frame();
+  corner(2000);
+  await until(() => shows(BLUE, 2, 42), () => `still ${px(2, 42)}`);
+});
+
 test('a picture stays until the next one is there, which then fades in', async () => {
   await fresh();
   const image = el('image', 'width:100px;height:50px', undefined, { src: URL });

@@ -1,5 +1,6 @@
 #include "engine_changes/flutter/lib/ui/tarnwell_ext/tarnwell_image.h"
 
+#include <atomic>
 #include <deque>
 #include <optional>
 #include <string>
@@ -97,6 +98,31 @@ void TarnwellImage::RunBeside(std::weak_ptr<void> whom, base::Closure work, base
   list.PostNext();
 }
 
+// ---- What moves --------------------------------------------------------------------------------
+
+namespace {
+
+// The part of a moving picture in what all of them may take together. Each keeps all of its pixels,
+// however small it is shown, and a few small files could ask for more memory than there is.
+class MovingShare {
+ public:
+  // Null: so much isn't left.
+  static std::unique_ptr<MovingShare> Take(int64_t bytes) {
+    constexpr int64_t kMost = 256 << 20;
+    std::unique_ptr<MovingShare> share(new MovingShare(bytes));
+    return (taken_by_all_ += bytes) <= kMost ? std::move(share) : nullptr;
+  }
+  ~MovingShare() { taken_by_all_ -= bytes_; }
+
+ private:
+  explicit MovingShare(int64_t bytes) : bytes_(bytes) {}
+
+  static inline std::atomic<int64_t> taken_by_all_ = 0;
+  const int64_t bytes_;
+};
+
+}  // namespace
+
 // ---- The picture -------------------------------------------------------------------------------
 
 struct TarnwellImage::State : std::enable_shared_from_this<State> {
@@ -174,6 +200,12 @@ class TarnwellImage::RasterFrames : public State {
     frame_count = static_cast<int>(generator_->frames().size());
     play_count = static_cast<int>(generator_->play_count());
     is_infinite = generator_->play_count() == ImageGenerator::kInfinitePlayCount;
+    if (frame_count > 1) share_ = MovingShare::Take(int64_t{4} * size.width * size.height);
+    if (frame_count > 1 && !share_) {
+      TARNWELL_LOG(kWarning) << "A moving picture of " << size.width << " by " << size.height
+                             << " pixels stands still: too many large ones move already.";
+      frame_count = 1;
+    }
     return frame_count > 0;
   }
 
@@ -201,6 +233,7 @@ class TarnwellImage::RasterFrames : public State {
   std::shared_ptr<const void> owner_;
   std::span<const uint8_t> bytes_;
   std::unique_ptr<ImageGenerator> generator_;  // until a still image is drawn
+  std::unique_ptr<MovingShare> share_;         // null: it stands still
   int next_frame_ = 0;
   std::shared_ptr<const Bitmap> ground_;  // what the next frames are drawn over
 };

@@ -36,7 +36,8 @@ class TarnwellImage {
   TarnwellImage(const TarnwellImage&) = delete;
   TarnwellImage& operator=(const TarnwellImage&) = delete;
 
-  // False: no image. An SVG that can't be read is one without size.
+  // False: no image. An SVG that can't be read is one without size. Where too many large pictures
+  // move already, another one has a single frame.
   bool Prepare();
 
   void SetTargetWH(int width, int height);
