@@ -8,7 +8,6 @@ namespace engine {
 #define GL_FUNCTIONS(V) \
   V(glBegin)            \
   V(glBindTexture)      \
-  V(glClear)            \
   V(glDeleteTextures)   \
   V(glDisable)          \
   V(glEnable)           \
@@ -36,14 +35,18 @@ struct GLSurface::Functions {
 };
 
 GLSurface::GLSurface(const FlutterOpenGLRendererConfig& config, void* user_data)
-    : config_(config), user_data_(user_data) {
+    : config_(config), user_data_(user_data) {}
+
+bool GLSurface::Prepare() {
+  if (gl_) return true;
   auto functions = std::make_unique<Functions>();
-  if (!MakeCurrent() || !functions->Load(config, user_data)) return;
+  if (!functions->Load(config_, user_data_)) return false;
   gl_ = std::move(functions);
   gl_->glGenTextures(1, &texture_);
   gl_->glBindTexture(GL_TEXTURE_2D, texture_);
   gl_->glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
   gl_->glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+  return true;
 }
 
 GLSurface::~GLSurface() {
@@ -53,9 +56,7 @@ GLSurface::~GLSurface() {
 
 bool GLSurface::Present(const std::shared_ptr<const Bitmap>& frame) {
   if (config_.is_visible && !config_.is_visible(user_data_)) return true;
-  if (!gl_ || !MakeCurrent()) return false;
-  // Drivers look for the window's new size with the first command, and draw that one as for the old.
-  gl_->glClear(GL_COLOR_BUFFER_BIT);
+  if (!MakeCurrent() || !Prepare()) return false;
   gl_->glBindTexture(GL_TEXTURE_2D, texture_);
   gl_->glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, frame->width(), frame->height(), 0, GL_BGRA,
                     GL_UNSIGNED_BYTE, frame->Row(0).data());

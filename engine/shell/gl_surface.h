@@ -19,6 +19,10 @@ class GLSurface final : public Surface {
  private:
   struct Functions;
 
+  // With the first frame that is shown, for the window may grow before: drivers take its size when
+  // they meet it, and look again only when a frame has been shown.
+  bool Prepare();
+
   const FlutterOpenGLRendererConfig config_;
   void* const user_data_;
   std::unique_ptr<const Functions> gl_;
