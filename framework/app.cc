@@ -114,6 +114,8 @@ vm::Value OnPlatformMessage(const vm::Arguments& arguments) {
   Window& window = Window::Current();
   if (channel == "flutter/textinput") {
     window.focus().Type(text);
+  } else if (channel == "tarnwell/paste") {
+    window.focus().Paste(text);
   } else if (channel == "tarnwell/clipboard") {
     window.focus().CopyArrived();
   } else if (channel == "tarnwell/composing") {

@@ -85,15 +85,15 @@ void Focus::EndSelection() {
 // ---- The keyboard ---------------------------------------------------------------------------
 
 void Focus::Type(std::string_view text) {
-  const bool is_paste = std::exchange(waits_for_paste_, false);
   if (!field_) return;
-  std::u16string typed = is_paste && copies_under_way_ > 0 ? copied_ : ToUtf16(text);
+  std::u16string typed = ToUtf16(text);
   // Enter and the like come as keys.
-  if (!is_paste) {
-    std::erase_if(typed,
-                  [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); });
-  }
-  if (!typed.empty()) field_->Type(typed, !is_paste);
+  std::erase_if(typed, [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); });
+  if (!typed.empty()) field_->Type(typed, /*is_key=*/true);
+}
+
+void Focus::Paste(std::string_view text) {
+  if (std::exchange(waits_for_paste_, false) && !text.empty()) field_->Type(ToUtf16(text), false);
 }
 
 void Focus::Compose(std::string_view text) {
@@ -109,8 +109,9 @@ void Focus::Press(const ui::KeyData& key) {
   if (!field_) return;
   if (key.modifiers & kControlKey) {
     switch (key.key) {
-      case 'V':  // The text follows.
-        waits_for_paste_ = true;
+      case 'V':
+        waits_for_paste_ = copies_under_way_ == 0;
+        if (!waits_for_paste_) field_->Type(copied_, false);  // What follows is older.
         return;
       case 'C':
         return Copy(field_->SelectedText());

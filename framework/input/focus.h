@@ -40,6 +40,7 @@ class Focus {
   // --- From the keyboard ---
 
   void Type(std::string_view text);
+  void Paste(std::string_view text);
   void Compose(std::string_view text);
   void Press(const ui::KeyData& key);
   // The clipboard has the oldest copy that it hadn't.

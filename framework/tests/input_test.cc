@@ -360,13 +360,13 @@ TEST(InputTest, AnOlderClipboardIsNotPasted) {
   fixture.Press('X', kControl);
   // Read before the copy has arrived there.
   fixture.Press('V', kControl);
-  fixture.window.Send("flutter/textinput", "old");
+  fixture.window.Send("tarnwell/paste", "old");
   EXPECT_EQ((Texts{"", "ab"}), fixture.Told());
   EXPECT_EQ((std::vector<std::pair<std::string, std::string>>{{"tarnwell/clipboard", "ab"}}),
             fixture.window.messages);
   fixture.window.Send("tarnwell/clipboard", "");
   fixture.Press('V', kControl);
-  fixture.window.Send("flutter/textinput", "c\r\nd");
+  fixture.window.Send("tarnwell/paste", "c\r\nd");
   EXPECT_EQ((Texts{"abc d"}), fixture.Told());
 }
 

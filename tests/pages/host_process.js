@@ -24,12 +24,15 @@ const PRELUDE = `
     return setInterval(() => root.updateStyle('background-color:rgb(' + ++step % 256 + ',0,0)'), 2);
   };`;
 
-// Runs a script of its own; answers its exit code and what it has said.
-function run(script) {
+// Runs a script of its own; answers its exit code and what it has said. `heard` is called each time.
+function run(script, heard = () => {}) {
   return new Promise((resolve) => {
     const child = spawn(process.execPath, ['-e', PRELUDE + script], { stdio: ['ignore', 'pipe', 'pipe'], timeout: PATIENCE });
     let said = '', log = '';
-    child.stdout.on('data', (data) => { said += data; });
+    child.stdout.on('data', (data) => {
+      said += data;
+      heard();
+    });
     child.stderr.on('data', (data) => { log += data; });
     child.on('close', (code, signal) => resolve({
       end: signal ?? code, log, said: said.split('\n').filter((line) => line.startsWith('[')).map((line) => JSON.parse(line)),

@@ -88,7 +88,7 @@ async function sooner_or_later(attempt) {
 // Loads the add-on and opens the window. `prepare` gets the shell before that, to set callbacks. The
 // answer holds the shell, the buffer with the frames, and what the shell has told: "bootstrap", then
 // the id of the window.
-async function boot({ width, height, prepare = () => {} }) {
+async function boot({ width, height, prepare = () => {}, hidden = true }) {
   require(addon);
   shell = new TarnwellShell();
   size = { width, height };
@@ -102,7 +102,7 @@ async function boot({ width, height, prepare = () => {} }) {
       told.push(id);
       ready();
     });
-    shell.createWindow(WINDOW, bundle, width, height, RATIO, true, buffer.buffer, addon);
+    shell.createWindow(WINDOW, bundle, width, height, RATIO, hidden, buffer.buffer, addon);
   });
   return { shell, buffer, told };
 }

@@ -8,8 +8,11 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <deque>
 #include <filesystem>
 #include <memory>
+#include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -24,6 +27,12 @@
 
 namespace engine {
 
+struct KeyboardMessage {
+  const char* channel;
+  std::string data;
+  std::optional<CopiedText> paste = {};  // Brings the data.
+};
+
 struct FlutterDesktopWindow {
   GLFWwindow* glfw = nullptr;
   base::RefPtr<EventLoopProxy> proxy;
@@ -33,11 +42,12 @@ struct FlutterDesktopWindow {
   double pixels_per_screen_coordinate = 1;
   bool will_send_metrics = false;
   bool is_pointer_added = false;
-  bool is_visible = false;  // also while it is minimised
+  std::atomic<bool> is_visible = false;  // Not while it is minimised.
   // Frames are drawn but not shown meanwhile, for only what isn't shown yet can be read from a
   // hidden window.
   std::atomic<bool> is_being_read = false;
   const ChangedPixels* changed_pixels = nullptr;  // of the frame that is being told
+  std::deque<KeyboardMessage> keyboard;           // Messages that wait for a paste.
 };
 
 namespace {
@@ -47,7 +57,7 @@ std::vector<FlutterDesktopWindow*> windows;
 // ---- GLFW -----------------------------------------------------------------------------------
 
 // Nobody else waits for events, so the host asks for them now and then: other programs, too, wait
-// for answers.
+// for answers, and the display server may have gone.
 base::RefPtr<base::TaskRunner> host_runner;
 bool is_polling = false;
 // Who pastes what was copied here asks for it, even if no window can be seen, or is left.
@@ -55,8 +65,7 @@ bool has_filled_clipboard = false;
 
 void PollLater() {
   constexpr std::chrono::milliseconds kInterval{100};
-  const bool is_awaited =
-      has_filled_clipboard || std::ranges::any_of(windows, &FlutterDesktopWindow::is_visible);
+  const bool is_awaited = has_filled_clipboard || !windows.empty();
   if (!host_runner || !is_awaited || std::exchange(is_polling, true)) return;
   host_runner->PostDelayedTask(
       [] {
@@ -242,7 +251,7 @@ bool FlutterDesktopInit() {
     TARNWELL_LOG(kWarning) << "GLFW error " << error << ": " << description;
   });
   if (!glfwInit()) return false;
-  EndWithDisplayServer();
+  HandleDisplayErrors();
   // What programs print would be lost without anybody who hears it.
   if (!fml::GetEngineLogHandler()) {
     fml::SetEngineLogHandler([](int, const char*, const char* text) { std::fputs(text, stderr); });
@@ -281,6 +290,11 @@ FlutterDesktopWindow* FlutterDesktopCreateWindowWithEventLoopProxy(
   });
   glfwSetWindowRefreshCallback(glfw, [](GLFWwindow* uncovered) {
     FlutterEngineScheduleRepaint(Of(glfwGetWindowUserPointer(uncovered))->engine);
+  });
+  glfwSetWindowIconifyCallback(glfw, [](GLFWwindow* changed, int is_minimised) {
+    FlutterDesktopWindow* window = Of(glfwGetWindowUserPointer(changed));
+    window->is_visible = !is_minimised;
+    FlutterEngineScheduleRepaint(window->engine);
   });
   SendMetricsLater(window);
   PollLater();
@@ -393,8 +407,7 @@ constexpr char kClipboardChannel[] = "tarnwell/clipboard";
 // A program that copies something hears when it is there.
 void HandleMessage(std::unique_ptr<PlatformMessage> message, void* window) {
   if (message->channel == kClipboardChannel && message->data) {
-    const std::string text(message->data->begin(), message->data->end());
-    glfwSetClipboardString(Of(window)->glfw, text.c_str());
+    CopyText({message->data->begin(), message->data->end()});
     has_filled_clipboard = true;
     PollLater();
     SendMessage(Of(window), kClipboardChannel, nullptr, 0);
@@ -402,16 +415,29 @@ void HandleMessage(std::unique_ptr<PlatformMessage> message, void* window) {
   if (message->respond) message->respond(std::nullopt);
 }
 
-// Here, so that what is pasted arrives in the order of the keys, as text that follows its key.
-void SendClipboard(FlutterDesktopWindow* window) {
-  constexpr size_t kMaxSize = 1 << 20;
-  std::string text = ReadClipboard(kMaxSize + 1);
-  if (text.size() > kMaxSize) {
-    size_t size = kMaxSize;
-    while (size > 0 && (text[size] & 0xC0) == 0x80) --size;  // Not within a character.
-    text.resize(size);
+// Texts and keys keep their order, so those behind a paste wait for its text. Nothing else does.
+void SendKeyboard(FlutterDesktopWindow* window) {
+  constexpr std::chrono::milliseconds kInterval{1};
+  for (; !window->keyboard.empty(); window->keyboard.pop_front()) {
+    auto& [channel, data, paste] = window->keyboard.front();
+    if (paste) {
+      auto text = paste->Take();
+      if (!text && host_runner) {
+        return host_runner->PostDelayedTask(
+            [window] {
+              if (std::ranges::find(windows, window) != windows.end()) SendKeyboard(window);
+            },
+            kInterval);
+      }
+      data = std::move(text).value_or("");
+    }
+    SendMessage(window, channel, data.data(), data.size());
   }
-  SendMessage(window, "flutter/textinput", text.data(), text.size());
+}
+
+void SendKeyboard(FlutterDesktopWindow* window, KeyboardMessage message) {
+  window->keyboard.push_back(std::move(message));
+  if (window->keyboard.size() == 1) SendKeyboard(window);
 }
 
 }  // namespace
@@ -444,15 +470,15 @@ void FlutterDesktopDispatchWheelEvent(FlutterDesktopWindow* window, double x, do
 void FlutterDesktopDispatchCharEvent(FlutterDesktopWindow* window, uint32_t code_point) {
   std::string text;
   icu::UnicodeString(static_cast<UChar32>(code_point)).toUTF8String(text);
-  SendMessage(window, "flutter/textinput", text.data(), text.size());
+  SendKeyboard(window, {"flutter/textinput", std::move(text)});
 }
 
 void FlutterDesktopDispatchKeyboardEvent(FlutterDesktopWindow* window, int key, int scancode,
                                          int action, int mods) {
   const ::ui::KeyData data{key, scancode, action, mods};
-  SendMessage(window, "flutter/keyevent", &data, sizeof(data));
+  SendKeyboard(window, {"flutter/keyevent", {reinterpret_cast<const char*>(&data), sizeof(data)}});
   if (key == GLFW_KEY_V && (mods & GLFW_MOD_CONTROL) && action != GLFW_RELEASE) {
-    SendClipboard(window);
+    SendKeyboard(window, {"tarnwell/paste", {}, CopiedText()});
   }
 }
 

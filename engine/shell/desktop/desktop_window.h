@@ -49,8 +49,8 @@ struct FlutterDesktopEventLoopProxy {
 
 // False without a display.
 bool FlutterDesktopInit();
-// Runs tasks on the host's thread. Without it other programs get no answers, as when they paste
-// what was copied here.
+// Runs tasks on the host's thread. Without it other programs get no answers and nobody waits for
+// theirs, so no text goes from one to the other.
 void FlutterDesktopSetHostRunner(tarnwell::base::RefPtr<tarnwell::base::TaskRunner> runner);
 
 // Null when the engine can't start; the reason is on standard error. The program's main gets

@@ -3,77 +3,135 @@
 #include <GLFW/glfw3.h>
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
-#include <poll.h>
+#include <unicode/unistr.h>
 
 #include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
 
-#include "tarnwell/base/time_point.h"
+#include "tarnwell/base/logging.h"
+
+extern "C" Display* glfwGetX11Display(void);  // GLFW's header for it needs more than Xlib's.
 
 namespace engine {
 
 namespace base = tarnwell::base;
 
-void EndWithDisplayServer() {
+void HandleDisplayErrors() {
+  // The host may have windows of its own, and its own way with their errors.
+  static const XErrorHandler host_handler =
+      XSetErrorHandler([](Display* connection, XErrorEvent* error) {
+        if (connection != glfwGetX11Display()) return host_handler(connection, error);
+        char reason[80];
+        XGetErrorText(connection, error->error_code, reason, sizeof(reason));
+        TARNWELL_LOG(kWarning) << "The display server refuses a request: " << reason;
+        return 0;
+      });
   XSetIOErrorHandler([](Display*) -> int {
     std::fputs("The display server has gone.\n", stderr);
-    std::_Exit(1);
+    std::_Exit(EXIT_FAILURE);
   });
 }
 
+// ---- The clipboard --------------------------------------------------------------------------
+
 namespace {
 
-bool NextEvent(Display* display, base::TimePoint end, XEvent* event) {
-  while (!XPending(display) && base::TimePoint::Now() < end) {
-    pollfd answer{ConnectionNumber(display), POLLIN, 0};
-    poll(&answer, 1, /*milliseconds=*/5);
-    glfwPollEvents();  // The text may be one of ours.
-  }
-  if (base::TimePoint::Now() >= end) return false;
-  XNextEvent(display, event);
-  return true;
+// Of a longer text the beginning is pasted.
+constexpr size_t kMaxSize = 1 << 20;
+
+// Not GLFW's, which drops what it hasn't asked for. Null if the server takes nobody any more.
+Display* Connection() {
+  static Display* const connection = XOpenDisplay(nullptr);
+  return connection;
 }
+
+Atom AtomOf(const char* name) { return XInternAtom(Connection(), name, False); }
+
+// None if nobody has copied anything.
+Window OwnerOfText() {
+  return Connection() ? XGetSelectionOwner(Connection(), AtomOf("CLIPBOARD")) : None;
+}
+
+// GLFW's, when a text was copied here. Others may have copied something since.
+Window own_window = None;
+std::string own_text;
 
 }  // namespace
 
-std::string ReadClipboard(size_t enough) {
-  constexpr std::chrono::seconds kPatience{2};
-  const base::TimePoint end = base::TimePoint::Now() + kPatience;
-  // Not GLFW's, where the raster thread would take in answers.
-  static Display* const display = XOpenDisplay(nullptr);
-  if (!display) return "";
-  const auto atom = [](const char* name) { return XInternAtom(display, name, False); };
-  const Atom utf8 = atom("UTF8_STRING"), parts_follow = atom("INCR"), place = atom("TARNWELL_TEXT");
-  const Window window =
-      XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-  XSelectInput(display, window, PropertyChangeMask);
-  XConvertSelection(display, atom("CLIPBOARD"), utf8, place, window, CurrentTime);
+void CopyText(const std::string& text) {
+  glfwSetClipboardString(nullptr, text.c_str());
+  own_window = OwnerOfText();
+  own_text = text;
+}
 
-  std::string text;
-  bool is_in_parts = false;
-  XEvent event;
-  while (NextEvent(display, end, &event)) {
-    const bool is_part =
-        is_in_parts && event.type == PropertyNotify && event.xproperty.state == PropertyNewValue;
-    if (event.xany.window != window || (event.type != SelectionNotify && !is_part)) continue;
-    Atom type;
-    int bits;
-    unsigned long count, left;
-    unsigned char* bytes = nullptr;
-    XGetWindowProperty(display, window, place, 0, /*length=*/INT_MAX / 4, /*delete=*/True,
-                       AnyPropertyType, &type, &bits, &count, &left, &bytes);
-    if (type == utf8 && text.size() < enough) text.append(reinterpret_cast<char*>(bytes), count);
-    XFree(bytes);
-    if (type == parts_follow) {
-      is_in_parts = true;
-    } else if (!is_part || count == 0) {
-      XDestroyWindow(display, window);  // Else it stays: some programs end if it goes too early.
-      break;
+CopiedText::CopiedText() : end_(base::TimePoint::Now() + std::chrono::seconds(2)) {
+  const Window owner = OwnerOfText();
+  if (owner == None || owner == own_window) {
+    if (owner != None) text_ = own_text;
+    is_complete_ = true;
+    return;
+  }
+  window_ = XCreateSimpleWindow(Connection(), DefaultRootWindow(Connection()), 0, 0, 1, 1, 0, 0, 0);
+  Ask(AtomOf("UTF8_STRING"));
+}
+
+void CopiedText::Ask(unsigned long format) {
+  XConvertSelection(Connection(), AtomOf("CLIPBOARD"), format, AtomOf("TARNWELL_TEXT"), window_,
+                    CurrentTime);
+}
+
+std::optional<std::string> CopiedText::Take() {
+  while (!is_complete_ && base::TimePoint::Now() < end_) {
+    XEvent event;
+    const int awaited = comes_in_parts_ ? PropertyNotify : SelectionNotify;
+    if (!XCheckTypedWindowEvent(Connection(), window_, awaited, &event)) return std::nullopt;
+    if (comes_in_parts_ || event.xselection.property != None) {
+      TakePart();
+    } else if (event.xselection.target != XA_STRING) {
+      Ask(XA_STRING);  // Old programs know no other.
+    } else {
+      is_complete_ = true;
     }
   }
-  return text.substr(0, text.find('\0'));
+  if (!is_complete_) {
+    TARNWELL_LOG(kWarning) << "The program that has the copied text doesn't give it.";
+    if (text_.size() < kMaxSize) text_.clear();
+  } else if (window_ != None) {
+    XDestroyWindow(Connection(), window_);  // Some programs end if it has gone before they answer.
+  }
+  if (text_.size() > kMaxSize) {
+    size_t size = kMaxSize;
+    while (size > 0 && (text_[size] & 0xC0) == 0x80) --size;  // Not within a character.
+    text_.resize(size);
+  }
+  return text_.substr(0, text_.find('\0'));
+}
+
+void CopiedText::TakePart() {
+  const Atom place = AtomOf("TARNWELL_TEXT");
+  Atom format = None;
+  int bits;
+  unsigned long size, left;
+  unsigned char* bytes = nullptr;
+  XGetWindowProperty(Connection(), window_, place, 0, /*length=*/INT_MAX / 4, /*delete=*/False,
+                     AnyPropertyType, &format, &bits, &size, &left, &bytes);
+  if (format == None) return;  // This one was taken already.
+  if (format == AtomOf("INCR")) {
+    comes_in_parts_ = true;
+    XSelectInput(Connection(), window_, PropertyChangeMask);
+  } else {
+    is_complete_ = !comes_in_parts_ || size == 0;
+    if (format == XA_STRING) {  // Latin-1, whose numbers are Unicode's.
+      const std::u16string letters(bytes, bytes + size);
+      icu::UnicodeString(letters.data(), static_cast<int32_t>(size)).toUTF8String(text_);
+    } else if (format == AtomOf("UTF8_STRING") && text_.size() <= kMaxSize) {
+      text_.append(reinterpret_cast<const char*>(bytes), size);
+    }
+  }
+  XFree(bytes);
+  XDeleteProperty(Connection(), window_, place);  // Has the next part sent.
 }
 
 }  // namespace engine

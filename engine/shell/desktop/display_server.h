@@ -1,17 +1,44 @@
 // Where GLFW relies on the display server and on other programs without end.
 #pragma once
 
-#include <cstddef>
+#include <optional>
 #include <string>
+
+#include "tarnwell/base/time_point.h"
 
 namespace engine {
 
-// The process ends at once when the display server goes. In the usual way it wouldn't: that waits
-// for threads that wait for the server.
-void EndWithDisplayServer();
+// After glfwInit. Xlib would end the process when another program goes before it has got the text
+// that it pastes. When the server itself goes, the process does end, but at once: the usual way
+// waits for threads that wait for the server.
+void HandleDisplayErrors();
 
-// The text that was copied last; of a long one at least so many bytes from its beginning. The
-// program that has it gets two seconds.
-std::string ReadClipboard(size_t enough);
+// Other programs get this text when they paste, as long as somebody polls GLFW's events.
+void CopyText(const std::string& text);
+
+// The text that was copied last, here or in another program. That one takes its time or never
+// answers, so nobody waits for it:
+//
+//   CopiedText copied;
+//   ...
+//   if (const auto text = copied.Take()) Paste(*text);  // Else ask again soon.
+class CopiedText {
+ public:
+  CopiedText();
+
+  // Empty if there is none, or if the other program hasn't given all of it after two seconds. Of a
+  // long text it is the beginning.
+  std::optional<std::string> Take();
+
+ private:
+  void Ask(unsigned long format);
+  void TakePart();
+
+  const tarnwell::base::TimePoint end_;
+  unsigned long window_ = 0;  // That gets the other program's answers.
+  bool comes_in_parts_ = false;
+  bool is_complete_ = false;
+  std::string text_;
+};
 
 }  // namespace engine
