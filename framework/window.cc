@@ -172,6 +172,8 @@ void Window::DrawFrame() {
     LayOut();
     focus_.FollowPages();
     focus_.SeekCursor();
+    // All that was marked so far is drawn now.
+    needs_frame_ = !animated_.empty() || !hosts_.empty() || !left_.empty();
     Render();
     ReportBoxes();
     intersections_.Report(metrics_.size);

@@ -73,17 +73,22 @@ void Rasterizer::ReportPixels(const Bitmap& frame, const std::vector<IRect>& cha
   if (!frame_rasterized_) return;
   ChangedPixels told{frame.width(), changed};
   const size_t size = frame.byte_size() / sizeof(uint32_t);
-  if (reported_pixels_.size() != size) {
+  bool has_changed = reported_pixels_.size() != size;
+  if (has_changed) {
     reported_pixels_.resize(size);
     told.parts = {{0, 0, frame.width(), frame.height()}};
   }
   for (const IRect& part : told.parts) {
     for (int y = part.top; y < part.bottom; ++y) {
-      std::ranges::transform(frame.Row(y).subspan(part.left, part.Width()),
-                             &reported_pixels_[size_t(y) * frame.width() + part.left],
-                             SwapRedAndBlue);
+      const auto row = frame.Row(y).subspan(part.left, part.Width());
+      const std::span reported(&reported_pixels_[size_t(y) * frame.width() + part.left],
+                               row.size());
+      has_changed = has_changed || !std::ranges::equal(row, reported, {}, SwapRedAndBlue);
+      if (has_changed) std::ranges::transform(row, reported.begin(), SwapRedAndBlue);
     }
   }
+  // What moves behind a box is drawn, but changes nothing.
+  if (!has_changed) return;
   frame_rasterized_(reinterpret_cast<const uint8_t*>(reported_pixels_.data()), frame.byte_size(),
                     told);
 }

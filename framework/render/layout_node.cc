@@ -209,9 +209,20 @@ TransformationMatrix RenderLayoutNode::MatrixAroundOrigin() const {
   return result;
 }
 
+// Who moves it asks for few frames as long as nobody sees it, so the next one is asked for here.
+void RenderLayoutNode::TellSeen() const {
+  if (std::exchange(layout_->awaits_paint, false)) window().NeedsFrame();
+}
+
+void RenderLayoutNode::Paint(Painter& painter) {
+  TellSeen();
+  RenderObject::Paint(painter);
+}
+
 // At rest it lies on whole pixels, and all in it is sharp. On its way that would be a row of little
 // jumps, so there its content is put together on whole pixels and then moved on by the rest.
 int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
+  TellSeen();
   TransformationMatrix matrix = MatrixAroundOrigin();
   const Point rest = PutOnPixels(matrix, window().pixel_ratio());
   int pushed = 0;
@@ -231,8 +242,9 @@ int RenderLayoutNode::PushLayer(ui::Ref<ui::SceneBuilder> scene) const {
   return pushed;
 }
 
-// The second change in a short time is a movement.
+// The second change in a short time is a movement, if somebody sees it.
 void RenderLayoutNode::TransformChanged() {
+  if (layout_->awaits_paint) return MarkLayerChanged();
   constexpr TimeDelta kPause = std::chrono::milliseconds(100);
   if (!motion_) {
     motion_ = std::make_unique<Motion>();

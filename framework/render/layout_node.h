@@ -76,6 +76,7 @@ class RenderLayoutNode : public RenderObject {
   bool Animate(TimePoint now) override;
   bool KeepsLayer() const override { return will_change_ || matrix_; }
   int PushLayer(ui::Ref<ui::SceneBuilder> scene) const override;
+  void Paint(Painter& painter) override;
   void ToParent(TransformationMatrix& matrix) const override;
   bool HitTest(HitPath& path, Point point) const override;
 
@@ -105,6 +106,7 @@ class RenderLayoutNode : public RenderObject {
   void ReadSize();
   void ReadWhetherItTakesPlace();
   bool Covers(Point point) const;
+  void TellSeen() const;
   TransformationMatrix MatrixAroundOrigin() const;
   Point PlaceInParent() const;
 

@@ -200,5 +200,31 @@ TEST(ChangeTest, OnlyWhatOneSeesIsPainted) {
   EXPECT_EQ(shown, CountPictures(*window.tree().root()));
 }
 
+// A change that nobody sees costs no frame but its own. Who has come into sight asks for the next.
+TEST(ChangeTest, WhatMovesIntoSightAsksForTheNextFrame) {
+  Window window;  // 100 x 100
+  Element root(window), scroller(window), above(window), box(window);
+  root.Append(scroller.Width(100).Height(100).Scrolls());
+  scroller.Append(above.Width(100).Height(1000));
+  scroller.Append(box.Width(50).Height(50));
+  window.Show(root);
+  window.Settle();
+  TransformationMatrix matrix;
+  const auto frames_of_change = [&] {
+    matrix.m[3][0] += 1;
+    box.Matrix(matrix).Width(50 + matrix.m[3][0]).layout.awaits_paint = true;
+    int frames = 0;
+    for (int i = 0; i < 20; ++i) frames += window.Frame();
+    return frames;
+  };
+  frames_of_change();
+  EXPECT_EQ(frames_of_change(), 1);
+  EXPECT_TRUE(box.layout.awaits_paint);
+  scroller.ScrollTo(1000);
+  window.Settle();
+  EXPECT_FALSE(box.layout.awaits_paint);
+  EXPECT_EQ(frames_of_change(), 3);  // The last one when it has come to rest.
+}
+
 }  // namespace
 }  // namespace host

@@ -126,6 +126,9 @@ struct LayoutRecord {  // Shared: the framework reads it as long as the render o
   // Written by the framework, which puts the rows of a scroll view one behind the other: where this
   // one begins.
   float row_left = 0, row_top = 0;
+  // An animation has changed it since the framework painted it. It stays so as long as nobody sees
+  // it.
+  bool awaits_paint = false;
 };
 struct IntersectionOptions {
   bool has_listener = false;

@@ -1,13 +1,16 @@
 // Transitions and keyframe animations on a shown page, and what scripts hear of them.
 'use strict';
 const test = require('node:test');
-const { boot, page, el, frame, px, shows, comes, until, busyUntil, eq, ok, RED, WHITE } = require('./page.js');
+const {
+  boot, page, el, frame, px, shows, comes, until, busyUntil, sooner_or_later, eq, ok, RED, WHITE,
+} = require('./page.js');
 
+let buffer;
 const heard = [];
 const tell = (event) => heard.push([event.type, event.animationName ?? event.propertyName, event.elapsedTime]);
 
 test('an element moves, comes to rest and says so', async () => {
-  await boot({ width: 200, height: 200 });
+  ({ buffer } = await boot({ width: 200, height: 200 }));
   TarnwellGlobal.runtime.registerAnimationCallback(tell);
   TarnwellGlobal.runtime.registerTransitionCallback(tell);
   const { ctx } = await page();
@@ -105,6 +108,47 @@ test('what moves glides, and no line shows between boxes that touch', async () =
   await until(() => edge() < 5, () => `at rest it has an edge of ${edge()}`);
   // Or the next tests hear of each round.
   for (const element of [parent, neighbours, glass]) root.removeChild(element);
+  await frame();
+});
+
+test('what nobody sees moves on, but the host has no frames of it', async () => {
+  const { ctx, root } = await page();
+  ctx.appendStyleSheet(`
+    @keyframes turn { to { transform: rotate(360deg) } }
+    @keyframes cross { to { transform: translateX(100px) } }`);
+  const parent = el('view', 'position:absolute;left:0;top:0');
+  const box = 'width:50px;height:50px;background-color:#f00';
+  const cover = el('view', 'position:absolute;width:200px;height:200px;background-color:#fff');
+  el('view', `${box};animation:turn .08s linear infinite`, parent);
+  el('view', `${box};animation:cross 3s linear forwards`, parent);
+  const rounds = () => heard.filter(([type]) => type === 'animationiteration').map(([, , time]) => time);
+  const next_rounds = async (count) => {
+    const before = rounds().length;
+    await until(() => rounds().length >= before + count, () => `heard only ${heard}`);
+    return rounds().slice(before);
+  };
+  heard.length = 0;
+  for (const hide of [() => {}, () => {
+    parent.updateStyle('top:500px');
+    root.removeChild(cover);
+  }]) {
+    hide();
+    await frame();
+    const count = buffer.readInt32LE(0);
+    await next_rounds(5);
+    eq(buffer.readInt32LE(0), count);
+  }
+
+  // After a while it is drawn only now and then, but scripts hear of each round.
+  await until(() => heard.some(([type]) => type === 'animationend'), () => `heard only ${heard}`);
+  await sooner_or_later(async () => {
+    const [first, ...others] = await next_rounds(10);
+    others.forEach((time, i) => eq(time.toFixed(2), (first + (i + 1) * .08).toFixed(2)));
+  });
+  parent.updateStyle('top:0');
+  await frame();
+  eq([px(10, 75), px(120, 75)], [WHITE, RED]);
+  root.removeChild(parent);
   await frame();
 });
 

@@ -95,6 +95,14 @@ AnimationMoment AnimationEffect::At(double local_time) const {
   return moment;
 }
 
+double AnimationEffect::TimeToEvent(double local_time) const {
+  const AnimationMoment moment = At(local_time);
+  if (moment.phase == kAfter) return INFINITY;
+  if (moment.phase == kBefore) return timing.delay - local_time;
+  return std::min(timing.EndTime(), timing.delay + (moment.iteration + 1) * timing.duration) -
+         local_time;
+}
+
 void AnimationEffect::TellEvents(const AnimationMoment& before, const AnimationMoment& now,
                                  double cancel_time, const OnEvent& on_event) const {
   if (before.phase == now.phase) {

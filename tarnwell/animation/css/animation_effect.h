@@ -42,6 +42,8 @@ struct AnimationEffect {
   Timing timing;
 
   AnimationMoment At(double local_time) const;
+  // How long it takes until it begins, ends, or starts again; infinite after its end.
+  double TimeToEvent(double local_time) const;
   // What scripts hear when the first moment is followed by the second. `cancel_time` counts when
   // that one doesn't run any more.
   using OnEvent = std::function<void(std::string_view type, double elapsed_time)>;

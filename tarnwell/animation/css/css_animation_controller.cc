@@ -1,5 +1,7 @@
 #include "tarnwell/animation/css/css_animation_controller.h"
 
+#include <algorithm>
+#include <chrono>
 #include <string>
 #include <utility>
 #include <vector>
@@ -10,6 +12,7 @@
 #include "tarnwell/runtime/script_events.h"
 #include "tarnwell/widgets/style_builder.h"
 #include "tarnwell/widgets/widget_manager.h"
+#include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
 
@@ -83,6 +86,7 @@ void CSSAnimationController::AddAnimation(base::RefPtr<const StyleShadowNode> no
     moving_.erase(view_tag);
   }
   if (element.animations.IsEmpty()) elements_.erase(view_tag);
+  unseen_frames_ = 0;
   AskForFrames();
 }
 
@@ -102,6 +106,7 @@ void CSSAnimationController::RemoveAnimation(uint32_t view_tag) {
 
 void CSSAnimationController::OnFrame(base::TimePoint now) {
   Events events(*this);
+  ++unseen_frames_;
   for (auto next = moving_.begin(); next != moving_.end();) {
     const uint32_t view_tag = *next;
     Element& element = elements_.at(view_tag);
@@ -115,8 +120,13 @@ void CSSAnimationController::OnFrame(base::TimePoint now) {
 }
 
 void CSSAnimationController::Show(Element& element) {
+  YogaNode* const node = element.node->chain->layout_node();
+  if (!node || !node->layout().awaits_paint) unseen_frames_ = 0;  // It was painted as it is now.
   const auto [style, changed] = element.animations.Compose();
-  if (!changed.IsEmpty()) StyleBuilder::Apply(*element.node->chain, *style, changed);
+  if (!changed.IsEmpty()) {
+    StyleBuilder::Apply(*element.node->chain, *style, changed);
+    if (node) node->AwaitPaint();
+  }
   // The document forgets what is shown with each new style: it has to hear of it even if that is
   // the same.
   const bool is_moved = style != element.node->style;
@@ -143,8 +153,28 @@ void CSSAnimationController::AskForFrames() {
             });
           });
     }
-    window.animator().ScheduleFrame();
+
+    // Two seconds: what is hidden for a part of its way comes back without a jerk.
+    constexpr int kPatience = 120;
+    if (unseen_frames_ < kPatience) return window.animator().ScheduleFrame();
+    runners_.ui->PostDelayedTask(
+        [weak = weak_factory_.GetWeakPtr(this), window = window_, last_frame = unseen_frames_] {
+          const auto self = weak.Lock();
+          if (!self || self->unseen_frames_ != last_frame) return;
+          window.RunInIsolate([](Window& window) { window.animator().ScheduleFrame(); });
+        },
+        RestTime());
   });
+}
+
+// It may come into sight by itself, and scripts hear of starts and ends in time.
+base::TimeDelta CSSAnimationController::RestTime() const {
+  double seconds = 0.1;
+  for (const uint32_t view_tag : moving_) {
+    seconds = std::min(seconds, elements_.at(view_tag).animations.TimeToEvent());
+  }
+  return std::chrono::duration_cast<base::TimeDelta>(
+      std::chrono::duration<double>(std::max(seconds, 0.0)));
 }
 
 }  // namespace tarnwell

@@ -18,7 +18,7 @@ class Runtime;
 
 // Moves the elements of one document, frame by frame, on the UI thread and in the window's isolate:
 // a busy script stops nothing. It knows the elements on which something runs, and asks for frames
-// only as long as one of them moves.
+// only as long as one of them moves; for few, if none that does is in sight.
 class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationController> {
  public:
   CSSAnimationController(base::WeakPtr<Runtime> runtime, WindowRef window, TaskRunners runners);
@@ -42,6 +42,8 @@ class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationCon
   void OnFrame(base::TimePoint now);
   void Show(Element& element);
   void AskForFrames();
+  // Until the next frame of what nobody sees.
+  base::TimeDelta RestTime() const;
 
   const base::WeakPtr<Runtime> runtime_;
   const WindowRef window_;
@@ -51,6 +53,7 @@ class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationCon
   std::set<uint32_t> moving_;
   base::Subscription frames_;
   bool has_frames_ = false;
+  int unseen_frames_ = 0;  // Since something that moves was painted.
   base::WeakPtrFactory weak_factory_;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <utility>
 
 #include "tarnwell/css/css_property.h"
@@ -280,6 +281,16 @@ CSSAnimations::Shown CSSAnimations::Compose() {
   const PropertySet changed = style->changed() | shown_.changed;
   shown_ = {is_own ? style_ : style, {}};
   return {shown_.style, changed};
+}
+
+double CSSAnimations::TimeToEvent() const {
+  double time = INFINITY;
+  const auto add = [&](const AnimationEffect& effect, const AnimationClock& clock) {
+    if (!clock.is_paused) time = std::min(time, effect.TimeToEvent(clock.At(now_)));
+  };
+  for (const CSSAnimation& animation : animations_) add(animation.effect, animation.clock);
+  for (const auto& [property, transition] : transitions_) add(transition, transition.clock);
+  return time;
 }
 
 bool CSSAnimations::IsMoving() const {

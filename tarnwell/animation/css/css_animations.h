@@ -102,6 +102,8 @@ class CSSAnimations {
   };
   Shown Compose();
 
+  // Seconds from the last frame until scripts hear of something.
+  double TimeToEvent() const;
   // Whether the next frame may look different.
   bool IsMoving() const;
   bool IsEmpty() const { return animations_.empty() && transitions_.empty(); }

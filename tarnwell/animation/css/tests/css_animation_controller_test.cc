@@ -42,6 +42,32 @@ TEST(CSSAnimationController, MovesWithoutLayout) {
   EXPECT_NE(calls[0].find("Transform"), std::string::npos) << calls[0];
 }
 
+// Nobody paints here: after a while there is a frame now and then, and one for each event.
+TEST(CSSAnimationController, AsksForFewFramesOutOfSight) {
+  base::TestClock clock;
+  WidgetDocument page(kCss);
+  page.Build(page.root(), {"view {animation:op 2s linear infinite}"});
+  page.Update();
+  double time = 0;
+  for (int frame = 0; frame < 180; ++frame) page.CallsOfFrame(time += .016);
+  EXPECT_FALSE(page.AwaitsFrame());
+  const auto rest = [&] {
+    int milliseconds = 0;
+    for (; !page.AwaitsFrame() && milliseconds < 1000; milliseconds += 10) {
+      clock.Pass(std::chrono::milliseconds(10));
+      page.RunTasks();
+    }
+    return milliseconds;
+  };
+  EXPECT_EQ(rest(), 100);
+  page.CallsOfFrame(3.966);  // It began at 0.016.
+  EXPECT_EQ(rest(), 50);
+
+  page.Build(page.root(), {"view {animation:slide 1s}"});
+  page.Update();
+  EXPECT_TRUE(page.AwaitsFrame());
+}
+
 // An element that leaves and comes back starts again from its own style.
 TEST(CSSAnimationController, ForgetsWhatLeaves) {
   WidgetDocument page;
