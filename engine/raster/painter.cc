@@ -135,7 +135,7 @@ Mask CoverOf(const Shape& shape, const IRect& region) {
 
 }  // namespace
 
-Painter::Painter(const PixelView& target, const IRect& picture) {
+Painter::Painter(const PixelView& target, const IRect& picture, const DisplayList& list) {
   SavedLayer base;
   base.view = target;
   base.picture = picture.ToRect();
@@ -143,12 +143,13 @@ Painter::Painter(const PixelView& target, const IRect& picture) {
   base.cairo.reset(cairo_create(base.surface.get()));
   layers_.push_back(std::move(base));
   states_.push_back({.total = {}, .plane = {}, .clip = target.bounds, .layer_count = 1});
-}
-
-void Painter::Draw(const DisplayList& list, const std::function<bool()>& is_over) {
   Save();
   lists_.push_back({&list});
-  while (!lists_.empty() && !(is_over && is_over())) {
+}
+
+bool Painter::Continue(const std::function<bool()>& is_over) {
+  while (!lists_.empty()) {
+    if (is_over && is_over()) return false;
     ListPlace& place = lists_.back();
     if (place.next == place.list->operations().size()) {
       lists_.pop_back();
@@ -163,6 +164,7 @@ void Painter::Draw(const DisplayList& list, const std::function<bool()>& is_over
     }
     std::visit([this](const auto& what) { Take(what); }, operation);
   }
+  return true;
 }
 
 // ---- States and layers

@@ -16,11 +16,11 @@ namespace engine {
 class Painter {
  public:
   // The bounds of `target` say which part of `picture` it is. No edge may be longer than
-  // kLongestPart.
-  Painter(const PixelView& target, const IRect& picture);
+  // kLongestPart. The list has to live as long as this.
+  Painter(const PixelView& target, const IRect& picture, const DisplayList& list);
 
-  // `is_over`: see DrawInto.
-  void Draw(const DisplayList& list, const std::function<bool()>& is_over = {});
+  // See DrawingInTurns::Continue.
+  bool Continue(const std::function<bool()>& is_over);
 
   // Leaves room for what filters need to see beyond it.
   static constexpr int kLongestPart = 16384;

@@ -1,9 +1,16 @@
 #include "engine/raster/raster.h"
 
+#include <chrono>
+
 #include "engine/display_list/bounds.h"
 #include "engine/raster/painter.h"
+#include "tarnwell/base/logging.h"
+#include "tarnwell/base/time_point.h"
 
 namespace engine {
+
+using tarnwell::base::TimePoint;
+
 namespace {
 
 // How far filters look at the picture behind them. A part of a picture needs as much beyond its
@@ -40,39 +47,62 @@ int BackdropReach(const DisplayList& list) {
   return static_cast<int>(std::ceil(std::min(reach, kFarthest)));
 }
 
-}  // namespace
-
-void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list,
-              const std::function<bool()>& is_over) {
-  const int reach = target.bounds == picture && target.bounds.Width() <= Painter::kLongestPart &&
-                            target.bounds.Height() <= Painter::kLongestPart
-                        ? 0
-                        : BackdropReach(list);
-  const IRect& all = target.bounds;
+// Cairo can hold each of them.
+std::vector<IRect> PiecesOf(const IRect& all) {
   constexpr int kStep = Painter::kLongestPart;
+  std::vector<IRect> pieces;
   for (int top = all.top; top < all.bottom; top += kStep) {
     for (int left = all.left; left < all.right; left += kStep) {
-      const PixelView part =
-          target.Part(IRect{left, top, left + kStep, top + kStep}.Intersect(all));
-      if (reach == 0) {
-        Painter(part, picture).Draw(list, is_over);
-        continue;
-      }
-      const IRect wider = part.bounds.Outset(reach, reach).Intersect(picture);
-      const auto bitmap = Bitmap::Allocate(wider.Width(), wider.Height());
-      if (!bitmap) return;
-      const PixelView surroundings = PixelView::Of(*bitmap, wider.left, wider.top);
-      Copy(part, surroundings.Part(part.bounds));
-      Painter(surroundings, picture).Draw(list, is_over);
-      Copy(surroundings, part);
+      pieces.push_back(IRect{left, top, left + kStep, top + kStep}.Intersect(all));
     }
   }
+  return pieces;
 }
 
-std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height,
-                                     const std::function<bool()>& is_over) {
+}  // namespace
+
+DrawingInTurns::DrawingInTurns(const PixelView& target, const IRect& picture,
+                               const DisplayList& list)
+    : target_(target),
+      picture_(picture),
+      list_(list),
+      pieces_(PiecesOf(target.bounds)),
+      reach_(target.bounds == picture && pieces_.size() == 1 ? 0 : BackdropReach(list)) {}
+
+DrawingInTurns::~DrawingInTurns() = default;
+
+bool DrawingInTurns::Continue(const std::function<bool()>& is_over) {
+  for (; next_ < pieces_.size(); ++next_) {
+    if (!painter_) BeginPiece();
+    if (!painter_->Continue(is_over)) return false;
+    painter_ = nullptr;
+    if (surroundings_) Copy(seen_, target_.Part(pieces_[next_]));
+  }
+  return true;
+}
+
+// A piece is drawn with as much around it as its filters look at.
+void DrawingInTurns::BeginPiece() {
+  const PixelView piece = target_.Part(pieces_[next_]);
+  seen_ = piece;
+  if (reach_ > 0) {
+    const IRect wider = piece.bounds.Outset(reach_, reach_).Intersect(picture_);
+    surroundings_ = Bitmap::Allocate(wider.Width(), wider.Height());
+    if (surroundings_) {
+      seen_ = PixelView::Of(*surroundings_, wider.left, wider.top);
+      Copy(piece, seen_.Part(piece.bounds));
+    }
+  }
+  painter_ = std::make_unique<Painter>(seen_, picture_, list_);
+}
+
+void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list) {
+  DrawingInTurns(target, picture, list).Continue({});
+}
+
+std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height) {
   auto bitmap = Bitmap::Allocate(width, height);
-  if (bitmap) DrawInto(PixelView::Of(*bitmap), {0, 0, width, height}, list, is_over);
+  if (bitmap) DrawInto(PixelView::Of(*bitmap), {0, 0, width, height}, list);
   return bitmap;
 }
 
@@ -83,8 +113,14 @@ std::shared_ptr<Bitmap> SurfaceContext::Draw(const DisplayList& list, const IRec
     return nullptr;
   }
   auto bitmap = Bitmap::Allocate(part.Width(), part.Height());
-  if (bitmap) DrawInto(PixelView::Of(*bitmap, part.left, part.top), picture, list);
-  return bitmap;
+  if (!bitmap) return nullptr;
+  const TimePoint end = TimePoint::Now() + std::chrono::seconds(5);
+  const bool is_whole =
+      DrawingInTurns(PixelView::Of(*bitmap, part.left, part.top), picture, list)
+          .Continue([this, end] { return is_abandoned_ || TimePoint::Now() > end; });
+  if (is_whole) return bitmap;
+  if (!is_abandoned_) TARNWELL_LOG(kError) << "A picture took more than 5 seconds to draw.";
+  return nullptr;
 }
 
 }  // namespace engine

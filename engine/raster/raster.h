@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "engine/display_list/bitmap.h"
 #include "engine/display_list/display_list.h"
@@ -9,16 +11,45 @@
 
 namespace engine {
 
+class Painter;
+
 // Draws a picture of this size, from (0, 0), onto transparent ground. Null when it can't have so
-// many pixels (see Bitmap::Allocate). `is_over`: see DrawInto.
-std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height,
-                                     const std::function<bool()>& is_over = {});
+// many pixels (see Bitmap::Allocate).
+std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int height);
 
 // Draws a part of the picture over what `target` holds already. Put side by side, the parts make
-// the same picture as one target for all: `picture` says where that ends. `is_over` is asked
-// between the operations; once it says so, the rest is left out.
-void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list,
-              const std::function<bool()>& is_over = {});
+// the same picture as one target for all: `picture` says where that ends.
+void DrawInto(const PixelView& target, const IRect& picture, const DisplayList& list);
+
+// The same in turns, for a thread that has something else to do meanwhile:
+//
+//   DrawingInTurns drawing(target, picture, list);
+//   while (!drawing.Continue([end] { return base::TimePoint::Now() > end; })) …
+//
+// The list and the pixels have to live as long as this.
+class DrawingInTurns {
+ public:
+  DrawingInTurns(const PixelView& target, const IRect& picture, const DisplayList& list);
+  ~DrawingInTurns();
+
+  // Goes on until `is_over`, which is asked between any two operations; never if it is empty. True
+  // when all is drawn.
+  bool Continue(const std::function<bool()>& is_over);
+
+ private:
+  void BeginPiece();
+
+  const PixelView target_;
+  const IRect picture_;
+  const DisplayList& list_;
+  const std::vector<IRect> pieces_;
+  const int reach_;  // How far filters look beyond a piece.
+  size_t next_ = 0;
+  // Of the piece that is being drawn. It needs no surroundings of its own if nobody looks at them.
+  std::shared_ptr<Bitmap> surroundings_;
+  PixelView seen_;
+  std::unique_ptr<Painter> painter_;
+};
 
 // What stands in for a graphics device. It draws on the processor, so every answer is there when a
 // call returns, but it keeps a device's manners: callers have to cope with a limit and a loss.
@@ -29,19 +60,19 @@ class SurfaceContext {
 
   // Has to succeed before drawing.
   virtual bool MakeCurrent() { return !is_abandoned_; }
-  // The device is lost for good.
+  // The device is lost for good, also for what is being drawn. Any thread.
   void Abandon() { is_abandoned_ = true; }
   bool is_abandoned() const { return is_abandoned_; }
 
   // The longest edge that Draw takes.
   int largest_target() const { return largest_target_; }
-  // A part of a picture. Null when the context is lost, the part empty or too large, or memory
-  // short.
+  // A part of a picture. Null when the context is lost, the part empty or too large, memory short,
+  // or when it takes more than 5 seconds: others wait for the device.
   std::shared_ptr<Bitmap> Draw(const DisplayList& list, const IRect& part, const IRect& picture);
 
  private:
   const int largest_target_;
-  bool is_abandoned_ = false;
+  std::atomic<bool> is_abandoned_ = false;
 };
 
 }  // namespace engine

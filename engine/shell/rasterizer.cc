@@ -18,55 +18,76 @@ void Rasterizer::Teardown() {
     TARNWELL_LOG(kError) << "eglMakeCurrent false, But MUST detach!";
   }
   surface_ = nullptr;
+  frame_.reset();
   last_frame_ = nullptr;
   last_tree_ = nullptr;
   frame_rasterized_ = nullptr;
 }
 
-void Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing) {
-  timing.raster_start = NowMicros();
-  const std::vector<IRect> changed = DrawChanges(tree);
+bool Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing) {
+  if (surface_context_.is_abandoned()) return true;
+  if (!frame_) {
+    timing.raster_start = NowMicros();
+    BeginFrame(tree);
+  }
+  if (frame_->tree != &tree) return false;  // The one before it isn't there yet.
+  if (!DrawChanges(*frame_)) {
+    constexpr int64_t kLong = 5'000'000;
+    if (NowMicros() - timing.raster_start > kLong &&
+        !std::exchange(has_told_of_slow_frame_, true)) {
+      TARNWELL_LOG(kWarning) << "A page takes more than 5 seconds to draw.";
+    }
+    return false;
+  }
+  const std::vector<IRect> changed = std::move(frame_->changed);
+  frame_.reset();
   if (!changed.empty()) PresentAgain();
   timing.raster_finish = NowMicros();
   if (last_frame_) ReportPixels(*last_frame_, changed);
+  return true;
 }
 
 // Only what has changed is drawn, over the last frame, even where that is everything: fresh memory
 // costs more than drawing.
-std::vector<IRect> Rasterizer::DrawChanges(const LayerTree& tree) {
-  if (!tree.root() || is_stopped_) return {};
-  // Other windows wait for this one's frame.
-  constexpr int64_t kPatience = 5'000'000;
-  const auto is_over = [this, end = NowMicros() + kPatience] {
-    return is_stopped_ || NowMicros() > end;
-  };
-  const IRect all{0, 0, tree.width(), tree.height()};
-  std::vector<IRect> parts{all};
+void Rasterizer::BeginFrame(const LayerTree& tree) {
+  frame_.emplace(&tree);
+  if (!tree.root()) return;
   // Somebody may still look at the last frame.
-  const bool draws_over = last_frame_ && last_frame_.use_count() == 1 &&
-                          last_frame_->width() == all.right && last_frame_->height() == all.bottom;
-  if (!draws_over) {
-    auto frame =
-        DrawToBitmap(*tree.Flatten(all.ToRect(), &textures_), all.right, all.bottom, is_over);
-    if (!frame) return {};
-    last_frame_ = std::move(frame);
+  if (last_frame_ && last_frame_.use_count() == 1 && last_frame_->width() == tree.width() &&
+      last_frame_->height() == tree.height()) {
+    frame_->changed = ChangedParts(*last_tree_, tree);
+  } else if (auto pixels = Bitmap::Allocate(tree.width(), tree.height())) {
+    last_frame_ = std::move(pixels);
+    frame_->changed = {{0, 0, tree.width(), tree.height()}};
   } else {
-    parts = ChangedParts(*last_tree_, tree);
-    const PixelView pixels = PixelView::Of(*last_frame_);
-    for (const IRect& part : parts) {
+    return;
+  }
+  last_tree_ = std::make_unique<const LayerTree>(tree);
+}
+
+bool Rasterizer::DrawChanges(Frame& frame) {
+  constexpr int64_t kTurn = 8'000;  // Half a tick of the screen.
+  const auto is_over = [this, end = NowMicros() + kTurn] {
+    return surface_context_.is_abandoned() || NowMicros() > end;
+  };
+  for (; frame.next < frame.changed.size(); ++frame.next, frame.drawing = nullptr) {
+    if (!frame.drawing) {
+      const PixelView pixels = PixelView::Of(*last_frame_);
+      const IRect& part = frame.changed[frame.next];
       for (int y = part.top; y < part.bottom; ++y) {
         std::fill_n(pixels.Row(y) + part.left, part.Width(), 0);
       }
-      DrawInto(pixels.Part(part), all, *tree.Flatten(part.ToRect(), &textures_), is_over);
+      frame.list = frame.tree->Flatten(part.ToRect(), &textures_);
+      frame.drawing =
+          std::make_unique<DrawingInTurns>(pixels.Part(part), pixels.bounds, *frame.list);
     }
+    if (!frame.drawing->Continue(is_over)) return false;
   }
-  if (is_over()) TARNWELL_LOG(kError) << "A frame takes too long to draw, its rest is left out.";
-  last_tree_ = std::make_unique<const LayerTree>(tree);
-  return parts;
+  return true;
 }
 
 void Rasterizer::PresentAgain() {
-  if (surface_ && last_frame_) surface_->Present(last_frame_);
+  if (surface_ && last_frame_ && !frame_) surface_->Present(last_frame_);
 }
 
 void Rasterizer::ReportPixels(const Bitmap& frame, const std::vector<IRect>& changed) {

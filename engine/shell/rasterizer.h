@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "engine/layers/layer_tree.h"
@@ -21,13 +22,14 @@ class Rasterizer final : public SnapshotDelegate {
       : gpu_disabled_(std::move(gpu_disabled)) {}
 
   void Setup(std::unique_ptr<Surface> surface) { surface_ = std::move(surface); }
-  // Any thread: nothing more is drawn, for somebody waits for Teardown.
-  void Stop() { is_stopped_ = true; }
+  // Any thread: nothing more is drawn. Comes before Teardown, for which somebody waits.
+  void Stop() { surface_context_.Abandon(); }
   // Lets go of the surface and of the last frame.
   void Teardown();
 
-  // Draws and shows it, and notes when in its timing.
-  void Draw(const LayerTree& tree, ::ui::FrameTiming& timing);
+  // Draws and shows it, and notes when in its timing. False: it takes long, and the frames of other
+  // windows are to have their turn before this is called again.
+  bool Draw(const LayerTree& tree, ::ui::FrameTiming& timing);
   void SetFrameRasterizedCallback(FrameRasterizedCallback callback) {
     frame_rasterized_ = std::move(callback);
     reported_pixels_.clear();
@@ -43,11 +45,21 @@ class Rasterizer final : public SnapshotDelegate {
   void SetApplicationId(int64_t application_id) override { application_id_ = application_id; }
 
  private:
-  // The parts of the frame that aren't as before; empty if it can't be had.
-  std::vector<IRect> DrawChanges(const LayerTree& tree);
+  // One that is being drawn into `last_frame_`.
+  struct Frame {
+    explicit Frame(const LayerTree* tree) : tree(tree) {}
+
+    const LayerTree* const tree;
+    std::vector<IRect> changed;  // The parts that aren't as before; empty if it can't be had.
+    size_t next = 0;             // Of these parts.
+    std::shared_ptr<const DisplayList> list;
+    std::unique_ptr<DrawingInTurns> drawing;  // Null before the next part has begun.
+  };
+  void BeginFrame(const LayerTree& tree);
+  // False when its turn has ended before all is drawn.
+  bool DrawChanges(Frame& frame);
   void ReportPixels(const Bitmap& frame, const std::vector<IRect>& changed);
 
-  std::atomic<bool> is_stopped_ = false;
   std::unique_ptr<Surface> surface_;
   SurfaceContext surface_context_;
   const std::shared_ptr<SyncSwitch> gpu_disabled_;
@@ -55,6 +67,8 @@ class Rasterizer final : public SnapshotDelegate {
   FrameRasterizedCallback frame_rasterized_;
   std::unique_ptr<const LayerTree> last_tree_;
   std::shared_ptr<Bitmap> last_frame_;
+  std::optional<Frame> frame_;
+  bool has_told_of_slow_frame_ = false;
   std::vector<uint32_t> reported_pixels_;  // kept, for every frame needs as many
   std::atomic<int64_t> application_id_ = -1;
 };

@@ -69,6 +69,18 @@ TEST(Raster, PartsMakeTheSamePictureAsTheWhole) {
   EXPECT_LE(DifferenceOfParts(builder), 2);
 }
 
+TEST(Raster, TurnsMakeTheSamePictureAsOneGo) {
+  DisplayListBuilder builder;
+  DrawFarSighted(builder);
+  const auto list = builder.Build();
+  const auto picture = Bitmap::Allocate(300, 200);
+  DrawingInTurns drawing(PixelView::Of(*picture), {0, 0, 300, 200}, *list);
+  int questions = 0, turns = 1;
+  while (!drawing.Continue([&] { return ++questions % 2 == 0; })) ++turns;
+  EXPECT_GE(turns, static_cast<int>(list->operations().size()));
+  EXPECT_EQ(LargestDifference(*picture, *DrawToBitmap(*list, 300, 200)), 0);
+}
+
 // Cairo rounds the place of an image for each part anew.
 TEST(Raster, PartsOfScaledTilesMatch) {
   const auto image = Bitmap::Allocate(206, 93);
@@ -107,6 +119,18 @@ TEST(Raster, EdgesMayBeLongerThanCairoTakes) {
   }
 }
 
+// Asked for its pixels, it does something else.
+struct Trap final : DlImage {
+  explicit Trap(std::function<void()> spring) : spring(std::move(spring)) {}
+  int width() const override { return 1; }
+  int height() const override { return 1; }
+  std::shared_ptr<const Bitmap> Pixels() const override {
+    spring();
+    return nullptr;
+  }
+  const std::function<void()> spring;
+};
+
 TEST(SurfaceContext, SaysWhenItCannotDraw) {
   DisplayListBuilder builder;
   builder.DrawColor(kRed, DlBlendMode::kSrc);
@@ -116,7 +140,10 @@ TEST(SurfaceContext, SaysWhenItCannotDraw) {
   EXPECT_EQ(context.Draw(*list, {60, 60, 100, 100}, picture)->At(39, 39), kRed);
   EXPECT_FALSE(context.Draw(*list, {0, 0, 51, 1}, picture));
   EXPECT_FALSE(context.Draw(*list, {}, picture));
-  context.Abandon();
+  builder.DrawImage(std::make_shared<const Trap>([&] { context.Abandon(); }), {0, 0},
+                    ImageQuality::kNearest, {});
+  builder.DrawColor(kRed, DlBlendMode::kSrc);
+  EXPECT_FALSE(context.Draw(*builder.Build(), {0, 0, 1, 1}, picture));
   EXPECT_FALSE(context.MakeCurrent());
   EXPECT_FALSE(context.Draw(*list, {0, 0, 1, 1}, picture));
 }
