@@ -14,7 +14,6 @@
 #include "tarnwell/base/lru_cache.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/task_runner.h"
-#include "tarnwell/base/time_point.h"
 #include "tarnwell/base/weak_ptr.h"
 #include "tarnwell/shadow/script_class.h"
 
@@ -57,8 +56,8 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   // Any thread: at once if this is the isolate's. Nothing runs after the end.
   void RunOnThread(base::Closure task) const;
 
-  // When the first ScriptScope that is open was opened; the epoch if none is. Any thread may ask.
-  mutable std::atomic<base::TimePoint> open_since{};
+  // Isolate's thread: how often a ScriptScope was opened while there was none. Not for the host's.
+  mutable uint64_t visits = 0;
 
   base::WeakPtr<Runtime> runtime;
   std::shared_ptr<WorkletBridge> worklets;  // Null without worklets.
@@ -109,25 +108,15 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
 class ScriptScope {
  public:
   explicit ScriptScope(const IsolateData& data) {
-    if (data.open_since.load() == base::TimePoint()) {
-      open_since_ = &data.open_since;
-      *open_since_ = base::TimePoint::Now();
-    }
     if (!data.in_node()) {
-      locker_.emplace(data.isolate());
+      if (!data.isolate()->IsInUse()) ++data.visits;
       isolate_scope_.emplace(data.isolate());
     }
     handle_scope_.emplace(data.isolate());
     if (!data.ended()) context_scope_.emplace(data.context());
   }
-  ~ScriptScope() {
-    if (open_since_) *open_since_ = base::TimePoint();
-  }
-  ScriptScope(const ScriptScope&) = delete;
 
  private:
-  std::atomic<base::TimePoint>* open_since_ = nullptr;  // If this is the first one.
-  std::optional<v8::Locker> locker_;
   std::optional<v8::Isolate::Scope> isolate_scope_;
   std::optional<v8::HandleScope> handle_scope_;
   std::optional<v8::Context::Scope> context_scope_;

@@ -6,7 +6,7 @@
 #include <chrono>
 #include <utility>
 
-#include "tarnwell/base/logging.h"
+#include "tarnwell/jsbinding/script_watch.h"
 
 namespace tarnwell::qp {
 
@@ -40,16 +40,7 @@ std::unique_ptr<JSEngine> JSEngine::Create(base::RefPtr<base::TaskRunner> runner
   params.array_buffer_allocator_shared.reset(v8::ArrayBuffer::Allocator::NewDefaultAllocator());
   v8::Isolate::Initialize(isolate, params);
 
-  // A script that fills the heap ends, in place of the process.
-  isolate->AddNearHeapLimitCallback(
-      [](void* full, size_t limit, size_t) {
-        static_cast<v8::Isolate*>(full)->TerminateExecution();
-        return limit + limit / 4;
-      },
-      isolate);
-  isolate->AutomaticallyRestoreInitialHeapLimit();
-
-  const v8::Locker locker(isolate);
+  engine->lock_.emplace(isolate);
   const v8::Isolate::Scope isolate_scope(isolate);
   const v8::HandleScope scope(isolate);
   const v8::Local<v8::Context> context = v8::Context::New(isolate);
@@ -60,12 +51,16 @@ std::unique_ptr<JSEngine> JSEngine::Create(base::RefPtr<base::TaskRunner> runner
   return engine;
 }
 
+void JSEngine::EndRunaways() { watch_ = ScriptWatch::Start(*data_, *g_platform.load()); }
+
 JSEngine::~JSEngine() {
   if (!isolate_) return;
+  if (watch_) watch_->Stop();
   {
     const ScriptScope scope(*data_);
     data_->End();
   }
+  lock_.reset();
 #if V8_MAJOR_VERSION < 13
   g_platform.load()->UnregisterIsolate(isolate_);
   isolate_->Dispose();
@@ -98,14 +93,6 @@ void JSEngine::CollectAtRest() {
   pumps_in_motion_ = 0;
   collected_size_ = size;
   isolate_->MemoryPressureNotification(v8::MemoryPressureLevel::kModerate);
-}
-
-void JSEngine::TerminateLongScript() {
-  constexpr std::chrono::seconds kPatience(5);
-  const base::TimePoint start = data_->open_since;
-  if (start == base::TimePoint() || base::TimePoint::Now() - start < kPatience) return;
-  TARNWELL_LOG(kError) << "A worklet that didn't return within 5 seconds was ended.";
-  isolate_->TerminateExecution();
 }
 
 void JSEngine::Terminate() {

@@ -4,6 +4,7 @@
 #include <v8.h>
 
 #include <memory>
+#include <optional>
 
 #include "tarnwell/base/task_runner.h"
 #include "tarnwell/base/weak_ptr.h"
@@ -14,6 +15,8 @@ class MultiIsolatePlatform;
 }
 
 namespace tarnwell::qp {
+
+class ScriptWatch;
 
 // An isolate of our own beside the host's, with one context, for the thread that makes it. It is
 // entered for each call by a ScriptScope.
@@ -30,12 +33,13 @@ class JSEngine {
 
   IsolateData& data() const { return *data_; }
 
+  // From now on scripts that never return are ended; see ScriptWatch.
+  void EndRunaways();
+
   // What V8 leaves to this thread; by itself once a second.
   void Pump();
   // Any thread: what runs there ends, and nothing runs any more.
   void Terminate();
-  // Any thread: ends only what has been running for too long.
-  void TerminateLongScript();
 
  private:
   JSEngine() = default;
@@ -45,8 +49,11 @@ class JSEngine {
   void CollectAtRest();
 
   v8::Isolate* isolate_ = nullptr;
+  // All the time: whenever a thread takes an isolate anew, V8 forgets what it was asked to do.
+  std::optional<v8::Locker> lock_;
   uv_loop_t loop_;
   base::RefPtr<IsolateData> data_;
+  std::shared_ptr<ScriptWatch> watch_;  // Null without EndRunaways.
   // Bytes of the heap and its handles, at the last pump and when it was collected.
   size_t size_ = 0, collected_size_ = 0;
   int pumps_in_motion_ = 0;

@@ -807,7 +807,7 @@ export interface SnapshotAttributes extends CommonAttributes {
 export interface SnapshotShadowNode extends ShadowNode<SnapshotAttributes> {
   /**
    * @param delivery 1 gives the bytes. 0 stands for a file, which this host doesn't write.
-   * @param format 0: red, green, blue and alpha of each pixel; 1: a PNG.
+   * @param format 0: red, green, blue and alpha of each pixel; 1: a PNG. Nothing if it takes 5 seconds to draw.
    * @param refused Called if `preventSnapshot` forbids it.
    */
   takeSnapshot(delivery: 1, format: 0 | 1, callback: (picture: ArrayBuffer) => void,
@@ -968,7 +968,10 @@ export interface GestureHandler {
 
 // ---- Worklets: functions that run on the UI thread --------------------------------------------------------------
 
-/** As a page's compiler makes it: the function with its text, and the values that it reads as `jsThis._closure`. */
+/**
+ * As a page's compiler makes it: the function with its text, and the values that it reads as `jsThis._closure`. All
+ * windows wait while it runs; it is ended after 5 seconds.
+ */
 export interface Worklet {
   (...values: any[]): any;
   __worklet: true;

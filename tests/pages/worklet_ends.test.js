@@ -35,6 +35,50 @@ test('a worklet that never returns holds no process', async () => {
   }
 });
 
+// All windows share their thread, and the process its memory.
+test('a worklet that never returns, or fills the memory, ends alone', async () => {
+  const runaways = {
+    "didn't return within 5 seconds": () => {
+      while (true) try { jsThis._closure.inner(); } catch { /* Not even this holds it. */ }
+    },
+    'filled the memory': () => {
+      for (const kept = []; ; kept.push(new Array(1000).fill(0)));
+    },
+  };
+  await Promise.all(Object.entries(runaways).map(async ([reason, runaway]) => {
+    const { end, said, log } = await run(`${WORKLETS}
+      require('node:v8').setFlagsFromString('--max-old-space-size=50'); // Pages have their memory already.
+      start(1, () => {
+        ui(${runaway}, { inner: worklet(() => { for (let i = 0; i < 1e6; i++); }) });
+        shell.destroyWindow(1);
+        start(2, () => ui(() => {
+          const { done } = jsThis._closure;
+          setTimeout(() => done.__callAsync(jsThis), 0);
+        }, { done: (left) => {
+          say(left);
+          shell.destroyWindow(2);
+        } }));
+      });`);
+    eq([end, said], [0, [[{}]]], log);
+    ok(log.includes(`A worklet ${reason} and was ended: test.js:`), log);
+  }));
+});
+
+test('worklets that keep all memory leave pages theirs', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    require('node:v8').setFlagsFromString('--max-old-space-size=50');
+    start(1, () => {
+      for (let i = 0; i < 9; i++) {
+        ui(() => { for (globalThis.kept ??= []; ; kept.push(new Array(1000).fill(0))); });
+      }
+      show(1, () => {
+        say('shown');
+        shell.destroyWindow(1);
+      });
+    });`);
+  eq([end, said], [0, [['shown']]], log);
+});
+
 test('windows close while their mappers run', async () => {
   const { end, said, log } = await run(`${WORKLETS}
     const windows = ${Number(process.env.WINDOWS ?? 8)}, memory = [];

@@ -30,27 +30,8 @@ bool DevtoolsV8Engine::Run(const std::string& script, const std::string& name) {
 void DevtoolsV8Engine::InitializeWorklet(Runtime& runtime) {
   if (worklets_) return;
   auto worklets = WorkletUI::Create(runtime);
-  {
-    std::lock_guard lock(mutex_);
-    worklets_ = std::move(worklets);
-  }
-  WatchWorklets();
-}
-
-// One that never returns would stop all windows, also those that open later.
-void DevtoolsV8Engine::WatchWorklets() {
-  task_runners().js->PostDelayedTask(
-      [weak = weak_from_this()] {
-        const auto self = std::static_pointer_cast<DevtoolsV8Engine>(weak.lock());
-        if (!self) return;
-        {
-          std::lock_guard lock(self->mutex_);
-          if (!self->worklets_) return;
-          self->worklets_->engine().TerminateLongScript();
-        }
-        self->WatchWorklets();
-      },
-      std::chrono::seconds(1));
+  std::lock_guard lock(mutex_);
+  worklets_ = std::move(worklets);
 }
 
 void DevtoolsV8Engine::DropWorkletContext() {

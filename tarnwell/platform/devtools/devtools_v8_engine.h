@@ -29,8 +29,6 @@ class DevtoolsV8Engine final : public Engine {
   void DropWorkletContext() override;
 
  private:
-  void WatchWorklets();
-
   // Scripts' thread.
   std::unique_ptr<qp::JSEngine> own_engine_;  // Null if the isolate is the host's.
   base::RefPtr<qp::IsolateData> data_;

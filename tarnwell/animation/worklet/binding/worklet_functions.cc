@@ -153,6 +153,7 @@ std::unique_ptr<WorkletUI> WorkletUI::Create(Runtime& runtime) {
   ui->environment_ = runtime.worklet_environment();
   ui->engine_ = qp::JSEngine::Create(runtime.task_runners().ui);
   if (!ui->engine_) return nullptr;
+  ui->engine_->EndRunaways();  // All windows wait for this thread.
   qp::IsolateData& data = ui->data();
   data.runtime = runtime.GetWeakPtr();
   data.worklets = std::make_shared<WorkletBridge>(data, ui->environment_, /*is_ui=*/true);
@@ -209,6 +210,7 @@ v8::Local<v8::Value> WorkletUI::GetWorkletFunction(const ShareableValue& worklet
     const v8::TryCatch try_catch(data().isolate());
     if (!v8::Script::Compile(bridge().context(), bridge().Text(source), &origin).ToLocal(&script) ||
         !script->Run(bridge().context()).ToLocal(&result)) {
+      if (try_catch.HasTerminated()) return v8::Undefined(data().isolate());
       // Once: its function does nothing from now on.
       Report(try_catch.Exception(), try_catch.Message());
       result = v8::Undefined(data().isolate());
@@ -239,7 +241,15 @@ v8::MaybeLocal<v8::Value> WorkletUI::Call(const ShareableValue& worklet,
   const v8::MaybeLocal<v8::Value> result = function.As<v8::Function>()->Call(
       context, receiver, static_cast<int>(arguments.size()), arguments.data());
   if (try_catch.HasTerminated()) {
-    try_catch.ReThrow();
+    // V8 sets nothing before the scripts around this one have ended, too. "jsThis" may hold a page.
+    environment_->task_runners.ui->PostTask([environment = environment_] {
+      WorkletUI* ui = environment->ui;
+      if (!ui || !ui->data().runs_scripts()) return;
+      const qp::ScriptScope scope(ui->data());
+      std::ignore =
+          ui->bridge().context()->Global()->Set(ui->bridge().context(), ui->bridge().Text("jsThis"),
+                                                v8::Object::New(ui->data().isolate()));
+    });
     return {};
   }
   std::ignore = global->Set(context, js_this, before);
