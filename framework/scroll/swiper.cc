@@ -39,7 +39,7 @@ class RenderSwiper final : public CutChildren, public DragTaker {
         handlers_(handlers),
         wanted_page_(std::max(0, props.current)) {
     SetChildren(children);
-    page_ = told_page_ = PageToShow();
+    page_ = PageToShow();
   }
 
   // --- Layout ---
@@ -98,8 +98,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   }
   void Released() override {
     is_touched_ = false;
-    if (delayed_page_) {
-      TurnTo(*std::exchange(delayed_page_, {}));
+    if (std::exchange(is_delayed_, false)) {
+      TurnTo(wanted_page_);
     } else if (!IsMoving() && (offset_ != RestOf(page_) || IsHeldBack())) {
       SpringTo(NearestPage(offset_), 0, kTurnedByFinger);
     } else if (!IsMoving() && !turns_.IsSet()) {
@@ -315,13 +315,13 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     WaitForAutoplay();
   }
 
-  // Scripts that count pages as fingers turn them take the shorter way, as for the three circular
-  // ones of a calendar. Where that leads round the other side they hear of each page in between.
+  // Scripts that count pages take the shorter way from one to the next, as for the three circular
+  // ones of a calendar. Where a finger has gone the other way round they hear of each page on it.
   void ComeToFront(int page, PageSource source) {
-    const int step = page < page_ ? -1 : 1;
-    const bool is_shorter = !IsCircular() || 2 * std::abs(page - page_) <= Count();
-    int next = source == kTurnedByFinger && !is_shorter ? page_ + step : page;
-    for (; next != page; next += step) TellPage(ItemOf(next), source);
+    const int way = page - page_, step = way < 0 ? -1 : 1;
+    if (source == kTurnedByFinger && IsCircular() && 2 * std::abs(way) >= Count()) {
+      for (int next = page_ + step; next != page; next += step) TellPage(ItemOf(next), source);
+    }
     // The same place, without the rounds that have been made.
     offset_ = RestOf(ItemOf(page)) + (offset_ - RestOf(page));
     // A script may have asked for a page that has come meanwhile, or is yet to come.
@@ -329,8 +329,8 @@ class RenderSwiper final : public CutChildren, public DragTaker {
     TellPage(ItemOf(page), source);
   }
   void TellPage(int item, PageSource source) {
-    const bool is_news = item != page_ || item != told_page_;
-    page_ = told_page_ = wanted_page_ = item;
+    const bool is_news = item != page_ || item != wanted_page_;
+    page_ = wanted_page_ = item;
     if (is_news && handlers_.page_changed) {
       vm::CallHandler(handlers_.page_changed, peer_, static_cast<uint32_t>(item),
                       static_cast<uint8_t>(source));
@@ -342,9 +342,9 @@ class RenderSwiper final : public CutChildren, public DragTaker {
   // The wanted one, or the last one until that has an item.
   int PageToShow() const { return std::min(wanted_page_, LastPage()); }
   void AskFor(int32_t page, bool animated) {
-    wanted_page_ = told_page_ = std::max(0, page);
+    wanted_page_ = std::max(0, page);
     if (is_touched_) {
-      delayed_page_ = wanted_page_;
+      is_delayed_ = true;
     } else if (animated) {
       TurnTo(wanted_page_);
     } else {
@@ -439,10 +439,9 @@ class RenderSwiper final : public CutChildren, public DragTaker {
 
   mutable std::optional<int> count_;  // of the pages, for the place of each one depends on it
   double offset_ = 0;
-  int page_ = 0;                     // at rest, the last time
-  int told_page_ = 0;                // the last one that was told or asked for
-  int wanted_page_;                  // may have no item yet
-  std::optional<int> delayed_page_;  // asked for under a finger
+  int page_ = 0;             // at rest, the last time
+  int wanted_page_;          // the last one that was told or asked for; may have no item yet
+  bool is_delayed_ = false;  // it was asked for under a finger
 
   bool is_touched_ = false, has_drag_ = false;
   double drag_place_ = 0, drag_offset_ = 0;

@@ -140,6 +140,24 @@ TEST(SwiperTest, QuickSwipesTellEachPageInOrder) {
   }
 }
 
+// Who counts pages takes the shorter way, and hears of those in between where that isn't the
+// finger's.
+TEST(SwiperTest, OneDragPastSeveralPagesIsOneChange) {
+  const struct {
+    int pages;
+    bool circular;
+    Changes changes;
+  } kCases[] = {{6, false, {{2, 2}}},
+                {6, true, {{2, 2}}},
+                {4, true, {{1, 2}, {2, 2}}},
+                {3, true, {{1, 2}, {2, 2}}}};
+  for (const auto& [pages, circular, expected] : kCases) {
+    Fixture fixture(pages, {.circular = circular, .display_multiple_items = 2});
+    fixture.Drag(199, 1);
+    EXPECT_EQ(expected, changes) << pages;
+  }
+}
+
 TEST(SwiperTest, ScriptsTurnPagesAndFingersHoldThem) {
   Fixture fixture(5);
   auto& [window, swiper] = fixture;

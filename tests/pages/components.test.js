@@ -2,7 +2,7 @@
 'use strict';
 const test = require('node:test');
 const {
-  boot, page, el, frame, rest, px, rect, h, drag, once, until, busyUntil, eq, RED, BLUE, WHITE,
+  boot, page, el, frame, rest, px, rect, h, drag, once, until, busyUntil, sooner_or_later, eq, ok, RED, BLUE, WHITE,
 } = require('./page.js');
 
 let shell;
@@ -188,6 +188,45 @@ test('a script that repeats what it heard never turns pages back', async () => {
   eq(await change(() => flick(20, 250, 80)), [0, 2]);
   w.setAttribute('duration', 500);
   eq(await change(() => w.setAttribute('current', 1)), [1, 0]);
+});
+
+test('an answer that comes when fingers have gone on undoes nothing', async () => {
+  const cases = [
+    ['swiper', 'swiper-item', (swiper, page) => swiper.setAttribute('current', page), [[290, 50], [20, 50]]],
+    ['picker-view-column', 'view', (column, row) => column.setCurrent(row), [[50, 90], [50, 10]]],
+  ];
+  for (const [tag, item, set, way] of cases) {
+    await sooner_or_later(async () => { // An answer comes within a second.
+      const { root } = await page();
+      const box = el(tag, 'width:300px;height:100px', null);
+      const first = el(item, 'height:100px', box);
+      for (let i = 0; i < 9; i++) el(item, 'height:100px', box);
+      const told = [];
+      box.onChangeEvent((value) => told.push(value));
+      if (tag === 'swiper') box.setAttribute('scrollWithAnimation', false);
+      root.appendChild(box);
+      await frame();
+      for (let i = 1; i <= 2; i++) {
+        await drag(...way);
+        await until(() => told.length === i, () => `${tag} has told ${told}`);
+      }
+      const places = async (...values) => {
+        const seen = [];
+        for (const value of values) {
+          set(box, value);
+          await frame();
+          const { left, top } = await rect(first);
+          seen.push(left + top);
+        }
+        return seen;
+      };
+      const [earlier, last] = await places(...told);
+      eq([tag, earlier], [tag, last]);
+      // Once answered it counts again.
+      const [back] = await places(told[0]);
+      ok(back > last, `${tag} stays at ${last}`);
+    });
+  }
 });
 
 test('what an element shows lies within its border and padding', async () => {

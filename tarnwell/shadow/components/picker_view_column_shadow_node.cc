@@ -1,11 +1,11 @@
 #include "tarnwell/widgets/picker_view_column.h"
 
-#include <optional>
 #include <string>
 #include <utility>
 
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/components/element_event.h"
+#include "tarnwell/shadow/components/late_answers.h"
 #include "tarnwell/shadow/components/part_style.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
@@ -50,11 +50,9 @@ class PickerViewColumnShadowNode final : public ShadowNode {
   using ShadowNode::ShadowNode;
 
   void SetCurrent(int32_t current) {
-    // Pages repeat what they hear, late: that must not stop a finger that has gone on.
-    const bool is_repeated = on_change && believed_current_ == current;
+    if (on_change && answers_.IsOne(current, props_.current)) return;
     props_.current = current;
-    believed_current_ = current;
-    if (!is_repeated) Show<Slot::kUpdatePickerColumnCurrent, &PickerColumnProps::current>();
+    Show<Slot::kUpdatePickerColumnCurrent, &PickerColumnProps::current>();
   }
   void SetImmediateChange(bool immediate_change) {
     props_.immediate_change = immediate_change;
@@ -67,8 +65,9 @@ class PickerViewColumnShadowNode final : public ShadowNode {
 
   void OnChange(int32_t current) {
     props_.current = current;
-    believed_current_ = current;
-    if (on_change) on_change->Call({current});
+    if (!on_change) return;
+    const base::RefPtr<PickerViewColumnShadowNode> held(this);  // The script may let go of it.
+    answers_.Tell(current, [&] { on_change->Call({current}); });
   }
 
   template <auto function, auto handler, auto listen>
@@ -124,7 +123,7 @@ class PickerViewColumnShadowNode final : public ShadowNode {
   WidgetMaker CreateConcreteWidget() override;
 
   PickerColumnProps props_;
-  std::optional<int32_t> believed_current_;
+  LateAnswers answers_;
   std::string indicator_text_;
   Color default_background_;
   base::RefPtr<const ComputedStyle> indicator_;

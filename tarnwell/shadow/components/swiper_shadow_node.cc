@@ -1,11 +1,6 @@
-#include <algorithm>
-#include <chrono>
-#include <optional>
-#include <vector>
-
-#include "tarnwell/base/time_point.h"
 #include "tarnwell/runtime/worklet_events.h"
 #include "tarnwell/shadow/components/element_event.h"
+#include "tarnwell/shadow/components/late_answers.h"
 #include "tarnwell/shadow/components/native_gestures.h"
 #include "tarnwell/shadow/node_factory.h"
 #include "tarnwell/shadow/shadow_node_binding.h"
@@ -123,57 +118,11 @@ constexpr Attribute<Props> Swiper::kAttributes[] = {
 
 namespace {
 
-// Pages that a script has heard of and not set yet. Many answer each one, some late: fingers have
-// turned further by then, and the swiper would go back and forth. What a script has asked for
-// itself isn't among them, for many set it only once.
-class UnansweredPages {
- public:
-  // `tell` calls the script. What that sets at once is about this page, not an earlier one.
-  template <typename Tell>
-  void Add(int32_t page, uint8_t source, const Tell& tell) {
-    if (source != kTurnedByScript && IsAnswered()) {
-      heard_.push_back({base::TimePoint::Now(), page});
-    }
-    is_telling_ = true;
-    tell();
-    is_telling_ = false;
-  }
-
-  // Answers come in the order of the events. `last`: what the script believes to be in front.
-  bool TakeAnswer(int32_t page, std::optional<int32_t> last) {
-    const auto answered = std::ranges::find(heard_, page, &Heard::page);
-    if (is_telling_ || !IsAnswered() || answered == heard_.end()) {
-      const bool is_repeated = page == last;
-      if (is_telling_ || is_repeated) heard_.clear();
-      return is_repeated;
-    }
-    heard_.erase(heard_.begin(), answered + 1);
-    return true;
-  }
-
- private:
-  static constexpr std::chrono::seconds kMostDelay{1};
-  struct Heard {
-    base::TimePoint time;
-    int32_t page;
-  };
-  // Who has left one without an answer for long only listens.
-  bool IsAnswered() const {
-    return heard_.empty() || base::TimePoint::Now() - heard_.front().time < kMostDelay;
-  }
-
-  std::vector<Heard> heard_;
-  bool is_telling_ = false;
-};
-
 class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGestures> {
  public:
   using FingerMovedNode::FingerMovedNode;
 
-  void ListenToChanges(binding::ScriptFunctionPtr function) {
-    on_change_ = std::move(function);
-    believed_page_ = on_change_ ? std::optional(props_.current) : std::nullopt;
-  }
+  void ListenToChanges(binding::ScriptFunctionPtr function) { on_change_ = std::move(function); }
   template <auto member>
   static void ListenToScroll(SwiperShadowNode& node, binding::ScriptFunctionPtr function) {
     node.*member = std::move(function);
@@ -186,11 +135,11 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   void OnPageChanged(uint32_t page, uint8_t source) {
     props_.current = static_cast<int32_t>(page);
     if (!on_change_) return;
-    believed_page_ = props_.current;
+    const auto tell = [&] { on_change_->Call({PlainJSValue(page), PlainJSValue(source)}); };
+    // A page that the script has asked for it often sets only once.
+    if (source == kTurnedByScript) return tell();
     const base::RefPtr<SwiperShadowNode> held(this);  // The script may let go of it.
-    unanswered_.Add(props_.current, source, [&] {
-      on_change_->Call({PlainJSValue(page), PlainJSValue(source)});
-    });
+    answers_.Tell(props_.current, tell);
   }
   void OnScroll(double offset, uint8_t state) {
     if (on_scroll) on_scroll->Call({PlainJSValue(offset), PlainJSValue(state)});
@@ -212,15 +161,12 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     const auto is_repeated = [this](const auto& attribute) {
       Props read;
-      return attribute.first == "current" && ReadCurrent(attribute.second, read) &&
-             unanswered_.TakeAnswer(read.current, believed_page_);
+      return attribute.first == "current" && on_change_ && ReadCurrent(attribute.second, read) &&
+             answers_.IsOne(read.current, props_.current);
     };
     binding::JSArguments news = attributes;
     std::erase_if(news, is_repeated);
     ElementNode::HandleSetAttributes(news);
-    const bool has_current = std::ranges::any_of(
-        news, [](const auto& attribute) { return attribute.first == "current"; });
-    if (has_current && on_change_) believed_page_ = props_.current;
   }
 
   WidgetMaker CreateConcreteWidget() override {
@@ -235,8 +181,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   }
 
   binding::ScriptFunctionPtr on_change_;
-  std::optional<int32_t> believed_page_;  // none: nothing was ever heard
-  UnansweredPages unanswered_;
+  LateAnswers answers_;
 };
 
 void TellScroll(Peer peer, double offset, uint8_t state) {

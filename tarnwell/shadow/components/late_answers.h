@@ -1,0 +1,61 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <vector>
+
+#include "tarnwell/base/time_point.h"
+
+namespace tarnwell {
+
+// Many scripts set each value that they hear of, and some take their time: a finger has gone on by
+// then, and what it did would be undone. So a script that sets what it has heard a moment ago asks
+// for nothing.
+//
+//   answers_.Tell(page, [&] { on_change->Call({page}); });
+//   ...
+//   if (answers_.IsOne(page, current)) return;
+class LateAnswers {
+ public:
+  // `tell` calls the script. What that sets at once is about this value and no earlier one.
+  template <typename Call>
+  void Tell(int32_t value, const Call& tell) {
+    Forget();
+    told_.push_back({base::TimePoint::Now(), value});
+    is_telling_ = true;
+    tell();
+    is_telling_ = false;
+  }
+
+  // Whether setting this value is an answer. Each is answered once, and in their order. `current`:
+  // the last one that was told or set.
+  bool IsOne(int32_t value, int32_t current) {
+    Forget();
+    if (is_telling_) told_.clear();
+    if (value == current) only_listens_ = false;
+    const auto answered = std::ranges::find(told_, value, &Told::value);
+    const bool is_late = answered != told_.end() && !only_listens_;
+    if (is_late) told_.erase(told_.begin(), answered + 1);
+    return is_late || value == current;
+  }
+
+ private:
+  // A script that leaves a value without an answer means what it sets.
+  void Forget() {
+    constexpr std::chrono::seconds kMostDelay{1};
+    const base::TimePoint now = base::TimePoint::Now();
+    const auto is_old = [&](const Told& told) { return now - told.time > kMostDelay; };
+    if (std::erase_if(told_, is_old) > 0) only_listens_ = true;
+  }
+
+  struct Told {
+    base::TimePoint time;
+    int32_t value;
+  };
+  std::vector<Told> told_;  // and not answered yet
+  bool is_telling_ = false;
+  bool only_listens_ = false;
+};
+
+}  // namespace tarnwell
