@@ -303,19 +303,19 @@ void RenderInput::Type(std::u16string_view text, bool is_key) {
   taps_ = 0;
   const Span composing = editing_.composing();
   const std::u16string before = editing_.text();
-  editing_.Type(text, limits());
+  const std::u16string refused = editing_.Type(text, limits());
   if (!composing.IsEmpty()) {
     const std::u16string_view stays(editing_.text().data() + composing.start,
                                     editing_.cursor() - composing.start);
     Tell(handlers_.composition_end, Utf8(ToUtf8(stays)));
   }
-  if (editing_.text() == before) return Moved();
   uint32_t code_point = kNoCodePoint;
   if (is_key && !text.empty()) {
     size_t next = 0;
     code_point = tarnwell::base::TakeCharacter(text, next);
   }
-  Edited(code_point);
+  editing_.text() == before ? Moved() : Edited(code_point);
+  if (!refused.empty()) Tell(handlers_.refused, Utf8(ToUtf8(refused)), code_point);
 }
 
 void RenderInput::Compose(std::u16string_view text) {

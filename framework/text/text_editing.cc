@@ -102,11 +102,13 @@ void TextEditing::Delete(Step step, bool forward) {
   Replace(range, {});
 }
 
-void TextEditing::Type(std::u16string_view text, const Limits& limits) {
+std::u16string TextEditing::Type(std::u16string_view text, const Limits& limits) {
   const Span replaced = Replaced();
   const std::u16string typed = limits.multi_line ? std::u16string(text) : InOneLine(text);
   Replace(replaced, typed);
-  if (limits.max_length < 0 || text_.size() <= static_cast<size_t>(limits.max_length)) return;
+  if (limits.max_length < 0 || text_.size() <= static_cast<size_t>(limits.max_length)) {
+    return {};
+  }
 
   // What is too long is cut off its end, never through a grapheme, which shows only when all of it
   // is there. What had been in the text before stays.
@@ -115,7 +117,9 @@ void TextEditing::Type(std::u16string_view text, const Limits& limits) {
   size_t end = inserted.end - std::min(excess, inserted.end - inserted.start);
   const Span grapheme = breaks_.GraphemeAt(end);
   if (end < text_.size() && grapheme.start < end) end = std::max(grapheme.start, inserted.start);
+  const std::u16string cut = text_.substr(end, inserted.end - end);
   Replace({end, inserted.end}, {});
+  return cut;
 }
 
 void TextEditing::Compose(std::u16string_view text) {

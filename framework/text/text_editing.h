@@ -52,8 +52,8 @@ class TextEditing {
   void Move(Step step, bool forward, bool selecting);
   void Select(Span range);
   void Delete(Step step, bool forward);  // The selection, if there is one.
-  // The text takes the place of the composition or the selection.
-  void Type(std::u16string_view text, const Limits& limits);
+  // The text takes the place of the composition or the selection. Answers what finds no room.
+  std::u16string Type(std::u16string_view text, const Limits& limits);
   // Shown underlined, and replaced by what comes next.
   void Compose(std::u16string_view text);
   // By a script: no limit, the cursor at the end.

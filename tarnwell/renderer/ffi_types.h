@@ -405,6 +405,7 @@ struct InputHandlers {
   OnPeerNumbers keyboard_height_change = nullptr, selection_change = nullptr;
   OnPeerDouble page_bottom_padding_change = nullptr;
   OnPeer mark_dirty = nullptr;
+  void (*refused)(Peer, Utf8, uint32_t) = nullptr;  // There is no room for it in the text.
 };
 struct ScrollViewHandlers {
   OnComputeContentSize compute_content_size = nullptr;

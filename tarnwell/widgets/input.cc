@@ -11,8 +11,9 @@
 namespace tarnwell {
 
 Dart_Handle Input::Mount() {
-  typed.reset();
+  text_ = TextWithUnheard();
   InputProps all = props;
+  all.value = text_.Utf8();
   all.text = TextStyleOf(style());
   if (std::isnan(all.text.height)) all.text.height = 1;
   all.text_align = TextAlignOf(style());
@@ -64,6 +65,54 @@ Size Input::MeasureContent(Size min, Size available, MeasureMode width_mode, Mea
   Size size = measure(available.width);
   if (width_mode == MeasureMode::AtMost && size.width > room.width) size = measure(room.width);
   return {std::ceil(size.width), std::ceil(size.height)};
+}
+
+// ---- What people do to the text -------------------------------------------------------------
+
+TextChange Input::Typed(std::string_view text, size_t cursor) {
+  TypedText now = TypedText::Read(text);
+  now.PlaceCursor(cursor);
+  return Became(std::move(now));
+}
+
+TextChange Input::Moved(size_t cursor) {
+  TypedText now = text_;
+  now.PlaceCursor(cursor);
+  return Became(std::move(now));
+}
+
+TextChange Input::Became(TypedText now) {
+  unheard_.push_back(text_.ChangeTo(now, props.max_length));
+  text_ = std::move(now);
+  return unheard_.back();
+}
+
+TextChange Input::Refused(std::string_view letters) {
+  TextChange& change = unheard_.emplace_back(text_.ChangeTo(text_, props.max_length));
+  change.added = TypedText::Read(letters).text;
+  return change;
+}
+
+void Input::Heard() {
+  if (unheard_.empty()) return;  // The element's last widget has told that.
+  props.heard.Apply(unheard_.front());
+  unheard_.pop_front();
+}
+
+TypedText Input::TextWithUnheard() const {
+  TypedText text = props.heard;
+  for (const TextChange& change : unheard_) text.Apply(change);
+  return text;
+}
+
+bool Input::TypeAgain() {
+  const TypedText before = std::exchange(text_, TextWithUnheard());
+  if (text_.text == before.text) return false;
+  slots().Call<Slot::kUpdateInputValue>(object(), text_.Utf8());
+  if (text_.cursor < text_.text.size()) {
+    slots().Call<Slot::kUpdateInputCursor>(object(), static_cast<int32_t>(text_.CursorUnits()));
+  }
+  return true;
 }
 
 void Input::OnPageBottomPaddingChangeHandler(Peer peer, double padding) {

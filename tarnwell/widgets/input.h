@@ -1,23 +1,20 @@
 #pragma once
 
+#include <deque>
 #include <optional>
-#include <string>
+#include <string_view>
 #include <utility>
 
+#include "tarnwell/widgets/typed_text.h"
 #include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 
 // What an element and its widget know of a field.
 struct InputState : InputProps {
-  // What the script believes to be in the field: the text that it has heard or set last. Nothing if
-  // it hears of no changes.
-  std::optional<std::string> believed_value{};
-  bool repeats_value = false;  // The last value was just that.
-  // What it believed when it set another one, and how often it did that.
-  std::optional<std::string> replaced_value{};
-  uint32_t corrections = 0;
-  // The same for the cursor. Nothing, too, after the script has moved it.
+  // What the script believes to be in the field: the text that it has heard or set last.
+  TypedText heard{};
+  // Where it believes the cursor. Nothing after it has moved that itself.
   std::optional<int32_t> believed_cursor{};
   bool repeats_cursor = false;
 };
@@ -43,17 +40,32 @@ class Input final : public Widget, public LayoutMeasurable {
   // A negative size follows the text's by itself, a weight that isn't set is that of the text now.
   void SendPlaceholderStyle(const ComputedStyle& style) const;
 
+  // --- What people do to the text ---
+
+  const TypedText& text() const { return text_; }  // in the field
+  // The element has to hear of each change, and answers with Heard(). Cursors count units.
+  TextChange Typed(std::string_view text, size_t cursor);
+  TextChange Moved(size_t cursor);
+  TextChange Refused(std::string_view letters);  // Without room for them, unless a script makes it.
+  void Heard();
+  bool HasUnheard() const { return !unheard_.empty(); }
+  // A script has set another text or cursor, and what it hasn't heard of happens there again.
+  // False: that makes no other text.
+  bool TypeAgain();
+
   const InputHandlers& handlers() const { return handlers_; }
   // Stores how far the page has to give way, with the movement of the keyboard.
   static void OnPageBottomPaddingChangeHandler(Peer peer, double padding);
 
   Props props;
-  // The text since the last key, which the script may not have heard yet. None if it has set
-  // another one since.
-  std::optional<std::string> typed;
 
  private:
+  TextChange Became(TypedText now);
+  TypedText TextWithUnheard() const;
+
   const InputHandlers handlers_;
+  TypedText text_;
+  std::deque<TextChange> unheard_;  // They have made the text of the script's.
 };
 
 }  // namespace tarnwell

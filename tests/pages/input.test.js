@@ -1,7 +1,7 @@
 // People type into fields, and scripts hear of it.
 'use strict';
 const { test, before } = require('node:test');
-const { boot, page, el, frame, px, rect, h, tap, drag, type, key, until, eq, ok, WHITE } = require('./page.js');
+const { boot, page, el, frame, px, rect, h, tap, drag, type, press, key, until, busyUntil, eq, ok, WHITE } = require('./page.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 const { TypingModel } = require('./typing_model.js');
 
@@ -12,7 +12,8 @@ const EVENTS = {
 };
 const FONT = 'font-family:"Noto Sans Mono CJK SC";font-size:20px;line-height:30px;'; // Latin letters are 10 wide.
 
-before(() => boot({ width: 375, height: 667 }));
+let shell;
+before(async () => { ({ shell } = await boot({ width: 375, height: 667 })); });
 
 // A field that writes down what it hears, as ["change", "a", 1, 97].
 function field(style, attributes, names = ['change', 'show', 'complete', 'confirm', 'set', 'selection']) {
@@ -24,10 +25,11 @@ function field(style, attributes, names = ['change', 'show', 'complete', 'confir
 
 test('letters, a limit, and a value of the script', async () => {
   const { root } = await page();
-  const { input, take } = field('width:200px', { maxLength: 3 }, ['change', 'set']);
+  const { input, heard, take } = field('width:200px', { maxLength: 3 }, ['change', 'set']);
   root.appendChild(input);
   input.focus(); // In the tick of the append.
   await frame();
+  input.onKeyboardSelectionChange(() => heard.push('what was registered too late'));
   await type('abcd');
   eq(take(), [['change', 'a', 1, 97], ['change', 'ab', 2, 98], ['change', 'abc', 3, 99]]);
   input.setAttribute('value', 'x');
@@ -378,6 +380,77 @@ test('a field that is hidden hears no keys', async () => {
 
 // More of them: ROUNDS=100.
 const { ROUNDS = 4 } = process.env, KEYS = 50;
+
+// In a browser keys wait until the script is done. Here they don't, and it comes to the same.
+test('people type on while a script corrects what they have typed', async () => {
+  const corrections = {
+    none: (text) => text,
+    capitals: (text) => text.toUpperCase(),
+    digits: (text) => text.replace(/[^0-9]/g, ''),
+    'at most five': (text) => text.slice(0, 5),
+    groups: (text) => text.replaceAll(' ', '').replace(/(.{4})(?=.)/gu, '$1 '),
+    pictures: (text) => text.replaceAll('a', '👍'),
+  };
+  for (let round = 1; round <= 4 * ROUNDS; round++) {
+    const { below, chance, pick } = randomChoices(round);
+    const { root } = await page();
+    const name = pick(...Object.keys(corrections)), correct = corrections[name];
+    const limit = pick(6, 100);
+    const keys = Array.from({ length: 15 }, () => pick('a', 'b', '1', '2', '1', '2', 'backspace', 'enter'));
+    const left = [...keys];
+    const work = () => {
+      for (const some of left.splice(0, below(4))) some.length > 1 ? press(some) : shell.dispatchCharEvent(1, some.charCodeAt());
+      const end = Date.now() + below(10);
+      busyUntil(() => Date.now() > end);
+    };
+    const { input } = field('width:300px', { maxLength: limit, confirmHold: true }, []);
+    const sent = [];
+    let at_work = true;
+    input.onKeyboardValueChange((text) => {
+      if (!at_work) return;
+      work();
+      input.setAttribute('value', correct(text));
+    });
+    input.onKeyboardConfirm((text) => { // As a chat does.
+      work();
+      sent.push(text);
+      input.setAttribute('value', '');
+    });
+    const { input: other, take } = field('width:300px', {}, ['change']);
+    root.appendChild(input);
+    root.appendChild(other);
+    input.focus();
+    await frame();
+    while (left.length > 0) {
+      work();
+      await frame();
+    }
+    await frame();
+    await frame();
+
+    const model = new TypingModel({ limit }), expected = [];
+    for (const one of keys) {
+      const before = model.text;
+      if (one === 'enter') {
+        expected.push(before);
+        if (before) model.write('');
+      } else {
+        one.length > 1 ? model.press(one) : model.type(one);
+        if (model.text !== before && correct(model.text) !== model.text) model.write(correct(model.text));
+      }
+    }
+    // What is really in the field comes by the clipboard.
+    at_work = false;
+    await type('.');
+    await key('ctrl+a', 'ctrl+c');
+    other.focus();
+    await frame();
+    await key('ctrl+v');
+    model.type('.');
+    eq([sent, take().at(-1)?.[1], name, limit, keys], [expected, model.text, name, limit, keys]);
+  }
+});
+
 test(`${ROUNDS * KEYS} random keys`, async () => {
   for (let round = 1; round <= ROUNDS; round++) {
     const { below, chance, pick } = randomChoices(round);

@@ -226,8 +226,8 @@ const KEYS = {
 };
 const MODIFIERS = { shift: 1, ctrl: 2, alt: 4, super: 8 };
 
-// "a", "enter", "ctrl+shift+left": all in one tick.
-async function key(...combinations) {
+// "a", "enter", "ctrl+shift+left": all in one tick, and without a wait.
+function press(...combinations) {
   for (const combination of combinations) {
     const modifiers = combination.split('+');
     const name = modifiers.pop();
@@ -235,10 +235,13 @@ async function key(...combinations) {
     const bits = modifiers.reduce((sum, modifier) => sum | MODIFIERS[modifier], 0);
     for (const pressed of [1, 0]) shell.dispatchKeyboardEvent(WINDOW, code, 0, pressed, bits);
   }
+}
+async function key(...combinations) {
+  press(...combinations);
   await frame();
 }
 
 module.exports = {
-  addon, boot, close, page, el, t, animation, frame, rest, px, shows, comes, rect, h, position, tap, drag, type, key,
-  once, until, busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE, RED, BLUE, WHITE,
+  addon, boot, close, page, el, t, animation, frame, rest, px, shows, comes, rect, h, position, tap, drag, type, press,
+  key, once, until, busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE, RED, BLUE, WHITE,
 };

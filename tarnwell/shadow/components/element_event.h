@@ -57,7 +57,7 @@ void ListenFromTheStart(decltype(internal::ClassOf(member))& node, std::string_v
                         ScriptFunctionPtr function) {
   if (node.IsInflated()) {
     if (function && !(node.*member)) {
-      css::TellDeveloper(
+      return css::TellDeveloper(
           css::DeveloperLogLevel::kWarning,
           std::string(event) + " counts only if it is registered before the element is shown");
     }

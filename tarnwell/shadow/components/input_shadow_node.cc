@@ -1,12 +1,8 @@
-#include <algorithm>
 #include <array>
 #include <bit>
-#include <iterator>
-#include <optional>
 #include <string>
 #include <utility>
 
-#include "tarnwell/base/utf8.h"
 #include "tarnwell/shadow/components/attribute_table.h"
 #include "tarnwell/shadow/components/element_event.h"
 #include "tarnwell/shadow/components/part_style.h"
@@ -31,79 +27,34 @@ constexpr Color kDefaultInputPlaceholderColor{0xFF808080};
 // script that sets just the text that it believes to be there changes nothing.
 bool ReadValue(const PlainJSValue& value, I& props) {
   if (!ReadText<&I::value>(value, props)) return false;
-  props.repeats_value = props.believed_value == props.value;
-  if (props.repeats_value) return true;
-  props.replaced_value = props.believed_value;
-  if (props.believed_value) props.believed_value = props.value;
-  ++props.corrections;
+  TypedText read = TypedText::Read(props.value);
+  if (read.text == props.heard.text) return true;
+  props.heard = std::move(read);
   props.believed_cursor.reset();
   return true;
 }
-
-std::u32string CharactersOf(std::string_view text) {
-  std::u32string characters;
-  for (size_t i = 0; i < text.size();) {
-    characters += base::TakeCharacter(text, i).value_or(base::kReplacement);
-  }
-  return characters;
-}
-
-// What was typed since the script knew the text, as if it were typed now: into the one that the
-// script has set in its place.
-void TypeAgain(Widget& widget, const I& props, std::string_view typed) {
-  const std::u32string known = CharactersOf(*props.replaced_value), now = CharactersOf(typed);
-  std::u32string text = CharactersOf(props.value);
-  const auto [removed, added] = std::ranges::mismatch(known, now);
-  const auto [removed_end, added_end] = std::mismatch(
-      known.rbegin(), std::reverse_iterator(removed), now.rbegin(), std::reverse_iterator(added));
-  const auto from_end = [&](auto count) {
-    return text.end() - std::min<ptrdiff_t>(count, text.size());
-  };
-  const auto end = from_end(removed_end - known.rbegin());
-  const auto start = from_end(known.end() - removed);
-  const size_t cursor = start - text.begin() + (added_end.base() - added);
-  text.replace(start, end, added, added_end.base());
-
-  std::string shown;
-  uint32_t units = 0;  // Up to the cursor, as scripts count.
-  for (size_t i = 0; i < text.size(); ++i) {
-    base::AppendCharacter(text[i], shown);
-    if (i < cursor) units += text[i] > 0xFFFF ? 2 : 1;
-  }
-  widget.slots().Call<Slot::kUpdateInputValue>(widget.object(), shown);
-  if (cursor < text.size()) {
-    widget.slots().Call<Slot::kUpdateInputCursor>(widget.object(), static_cast<int32_t>(units));
-  }
-  static_cast<Input&>(widget).handlers().input(&widget, shown, units, 0);
-}
-
 void SendValue(Widget& widget, const I& props) {
   auto& input = static_cast<Input&>(widget);
-  if (props.repeats_value) {
-    const auto done = input.handlers().set_value_completed;
-    if (done) done(&widget, props.value);
-    return;
-  }
-  const std::optional<std::string> typed = std::exchange(input.typed, std::nullopt);
-  if (typed && props.replaced_value && *typed != *props.replaced_value) {
-    TypeAgain(widget, props, *typed);
-  } else {
-    Send<Slot::kUpdateInputValue, &I::value>(widget, props);
-  }
+  const auto done = input.handlers().set_value_completed;
+  if (!input.TypeAgain() && done) done(&widget, props.value);
 }
 
 // Many pages repeat the cursor together with the text.
 bool ReadCursor(const PlainJSValue& value, I& props) {
   if (!ReadNumber<&I::cursor>(value, props)) return false;
   props.repeats_cursor = props.believed_cursor == props.cursor;
-  if (!props.repeats_cursor) props.believed_cursor.reset();
+  if (props.repeats_cursor || props.cursor < 0) return true;
+  props.believed_cursor.reset();
+  props.heard.PlaceCursor(props.cursor);
   return true;
 }
 void SendCursor(Widget& widget, const I& props) {
-  // -1: it stays where it is, also if more was typed than the script knows of.
-  const std::optional<std::string>& typed = static_cast<Input&>(widget).typed;
-  const bool is_late = typed && props.believed_value && *typed != *props.believed_value;
-  const int32_t cursor = props.repeats_cursor || is_late ? -1 : props.cursor;
+  auto& input = static_cast<Input&>(widget);
+  int32_t cursor = props.repeats_cursor ? -1 : props.cursor;  // -1: it stays where it is.
+  if (cursor >= 0) {
+    input.TypeAgain();
+    if (input.HasUnheard()) cursor = static_cast<int32_t>(input.text().CursorUnits());
+  }
   widget.slots().Call<Slot::kUpdateInputCursor>(widget.object(), cursor);
 }
 
@@ -210,19 +161,27 @@ class InputShadowNode final : public ElementNode<Input> {
     });
   }
 
-  void OnValueChange(const std::string& text, uint32_t cursor, uint32_t code_point) {
-    props_.believed_value = text;
-    props_.believed_cursor = static_cast<int32_t>(cursor);
-    if (on_input) on_input->Call({text, cursor, code_point});
-  }
+  // --- From the framework ---
 
-  void FollowCursor(uint32_t start, uint32_t end) {
-    props_.believed_cursor.reset();
-    if (start == end) props_.believed_cursor = static_cast<int32_t>(end);
+  void OnChange(const TextChange& change, uint32_t code_point) {
+    if (!Hear(change)) return;
+    const uint32_t cursor = props_.heard.CursorUnits();
+    props_.believed_cursor = static_cast<int32_t>(cursor);
+    if (on_input) on_input->Call({props_.heard.Utf8(), cursor, code_point});
   }
-  void OnSelectionChange(uint32_t start, uint32_t end) {
-    FollowCursor(start, end);
+  void OnSelectionChange(const TextChange& change, uint32_t start, uint32_t end) {
+    Hear(change);
+    props_.believed_cursor.reset();
+    if (start == end) {
+      start = end = props_.heard.CursorUnits();
+      props_.believed_cursor = static_cast<int32_t>(end);
+    }
     if (on_selection_change) on_selection_change->Call({start, end});
+  }
+  // The field's own text may be older than what the script has made of it.
+  void OnConfirm(const std::string& /*text*/) { on_confirm->Call({props_.heard.Utf8()}); }
+  void OnBlur(const std::string& /*text*/, const std::string& second, const std::string& third) {
+    on_blur->Call({props_.heard.Utf8(), second, third});
   }
 
   binding::ScriptFunctionPtr on_input, on_focus, on_blur, on_line_change, on_confirm,
@@ -266,6 +225,12 @@ class InputShadowNode final : public ElementNode<Input> {
     }
   }
 
+  // What the script sets from now on comes after this change.
+  bool Hear(const TextChange& change) {
+    MutateConcreteWidgetOnUIThread<Input>([](Input& input) { input.Heard(); });
+    return props_.heard.Apply(change);
+  }
+
   WidgetMaker CreateConcreteWidget() override;
 };
 
@@ -275,20 +240,20 @@ void SetPlaceholderStyle(ShadowNode& node, const PlainJSValue& value) {
 
 constexpr binding::ElementEvent<InputShadowNode, InputHandlers> kEvents[] = {
     EVENT(InputShadowNode, "onKeyboardValueChange", "OnKeyboardValueChange expects 1 parameters",
-          on_input, input, OnValueChange),
+          on_input, input, on_input),
     EVENT(InputShadowNode, "onKeyboardShow", "OnKeyboardShow expects 1 parameters", on_focus, focus,
           on_focus),
     EVENT(InputShadowNode, "onKeyboardComplete", "OnKeyboardComplete expects 1 parameters", on_blur,
-          blur, on_blur),
+          blur, OnBlur),
     EVENT(InputShadowNode, "onKeyboardLineChange", "OnKeyboardLineChange expects 1 parameters",
           on_line_change, line_change, on_line_change),
     EVENT(InputShadowNode, "onKeyboardConfirm", "OnKeyboardConfirm expects 1 parameters",
-          on_confirm, confirm, on_confirm),
+          on_confirm, confirm, OnConfirm),
     EVENT(InputShadowNode, "onKeyboardHeightChange", "OnKeyboardHeightChange expects 1 parameters",
           on_keyboard_height_change, keyboard_height_change, on_keyboard_height_change),
     EVENT(InputShadowNode, "onKeyboardSelectionChange",
           "OnKeyboardSelectionChange expects 1 parameters", on_selection_change, selection_change,
-          OnSelectionChange),
+          on_selection_change),
     EVENT(InputShadowNode, "onKeyboardCompositionStart",
           "OnKeyboardCompositionStart expects 1 parameters", on_composition_start,
           composition_start, on_composition_start),
@@ -302,28 +267,36 @@ constexpr binding::ElementEvent<InputShadowNode, InputHandlers> kEvents[] = {
           on_set_value_completed, set_value_completed, on_set_value_completed),
 };
 
+Input& FieldOf(Peer peer) { return static_cast<Input&>(*peer); }
+
+void TellChange(Peer peer, const TextChange& change, uint32_t code_point) {
+  peer->PostToNode<InputShadowNode>(
+      [change, code_point](auto& node) { node.OnChange(change, code_point); });
+}
+
+// The element follows the text also if no script listens.
+void FollowText(InputHandlers& handlers) {
+  handlers.input = [](Peer peer, Utf8 text, uint32_t cursor, uint32_t code_point) {
+    TellChange(peer, FieldOf(peer).Typed(text, cursor), code_point);
+  };
+  handlers.refused = [](Peer peer, Utf8 letters, uint32_t code_point) {
+    TellChange(peer, FieldOf(peer).Refused(letters), code_point);
+  };
+  handlers.selection_change = [](Peer peer, uint32_t start, uint32_t end) {
+    peer->PostToNode<InputShadowNode>([change = FieldOf(peer).Moved(end), start, end](auto& node) {
+      node.OnSelectionChange(change, start, end);
+    });
+  };
+}
+
 // An event without a function by now stays silent.
 WidgetMaker InputShadowNode::CreateConcreteWidget() {
   if (props_.confirm_type.empty()) props_.confirm_type = props_.is_multi_line ? "return" : "done";
-  if (on_input) props_.believed_value = props_.value;
   Props props = props_;
   props.ui_on_keyboard_status_change = false;  // Counts on an element that is shown.
   InputHandlers handlers;
   for (const auto& event : kEvents) event.wire(*this, handlers);
-  if (on_input) {
-    handlers.input = [](Peer peer, Utf8 text, uint32_t cursor, uint32_t code_point) {
-      auto& input = static_cast<Input&>(*peer);
-      input.typed = text;
-      // What was typed before a text of the script came is told once more, as a part of that one.
-      peer->PostToNode<InputShadowNode>([text = std::string(text), cursor, code_point,
-                                         corrections = input.props.corrections](auto& node) {
-        if (node.props().corrections == corrections) node.OnValueChange(text, cursor, code_point);
-      });
-    };
-  }
-  if (on_input && !handlers.selection_change) {
-    handlers.selection_change = binding::Report<&InputShadowNode::FollowCursor>;
-  }
+  FollowText(handlers);
   return [props = std::move(props), handlers](WidgetManager& chain) {
     const auto input = base::MakeRefCounted<Input>(chain, props, handlers);
     chain.layout_node()->SetMeasurableNode(*input);

@@ -51,13 +51,12 @@ struct Listener final : ScriptFunction {
 TEST(ElementEvent, ReachesTheFunctionThatWasRegistered) {
   WidgetDocument page;
   const auto field = base::MakeRefCounted<Field>(page.tree());
-  page.root().AppendChild(*field);
-  page.Update();
-
   const auto listener = base::MakeRefCounted<Listener>();
   ScriptCallDouble call(field.get(), {PlainJSValue()});
   call.function = listener;
   kEvents[0].script.call(call);
+  page.root().AppendChild(*field);
+  page.Update();
 
   Handlers handlers;
   for (const auto& event : kEvents) event.wire(*field, handlers);
