@@ -1,4 +1,5 @@
 // What the compiler for stylesheets takes and gives.
+/// <reference types="node" />
 
 export interface Options {
   /** The stored form, which the renderer reads, or JSON. 'none' gives warnings only. @default 'bincode' */

@@ -1,5 +1,5 @@
-// What scripts can do with the renderer: the globals that it brings stand at the end. Colours are texts as in
-// stylesheets. A function that was registered is replaced by the next one, and taken away by null.
+// What scripts can do with the renderer. The globals that it brings stand at the end. Colours are texts as in
+// stylesheets.
 //
 // Scripts can name these types:
 //   /** @type {import('./build/release/bin/tarnwell.node').ScrollViewShadowNode} */
@@ -8,15 +8,18 @@
 
 type Bytes = ArrayBufferLike | ArrayBufferView;
 
+/** The next one takes its place, and null takes it away. */
+type Listener<Values extends unknown[] = []> = ((...values: Values) => void) | null;
+
 export interface PageConfig {
-  /** The colour behind the page. Transparent by default. */
+  /** The colour behind the page. White by default. */
   backgroundColorContent?: string;
 }
 
 /** The one `TarnwellShell` of a process. */
 export interface DevtoolsShell {
   /**
-   * Opens a window. It can be used when the function of `setNotifyWindowReadyCallback` is called.
+   * Opens a window, which can be used as soon as the function of `setNotifyWindowReadyCallback` is called.
    * @param bundle_path The folder that holds `libapp.so`.
    * @param width In points, like the height: 1 to 8192.
    * @param device_pixel_ratio The pixels in a point.
@@ -36,25 +39,25 @@ export interface DevtoolsShell {
   /** Called once, with the first window: from then on there is `TarnwellGlobal`. */
   setNotifyBootstrapDoneCallback(callback: () => void): void;
   setNotifyWindowReadyCallback(callback: (window_id: number) => void): void;
-  /** Called when a page has come to rest. `task_id` is that of the notification, or 0 if it has none. */
+  /** Called when a page has come to rest. Touches count from then on. `task_id` is that of the route, or 0. */
   setNotifyRouteDoneCallback(callback: (task_id: number) => void): void;
   /** Called when a finger lets go of a page that it has pulled back: the page leaves. */
   setNavigateBackCallback(callback: (page: { window_id: number, page_id: number }) => void): void;
   /** Called when that page has left. */
   setNavigateBackDoneCallback(callback: (page: { window_id: number, page_id: number }) => void): void;
-  /** Called for compiled stylesheets and the like; the function returns the file. */
+  /** Called for compiled stylesheets and their index; the function returns the file. */
   setLoadResourceCallback(callback: (request: { path: string }) => Bytes | null | undefined): void;
-  /** Called for images and the like; `notifyResourceLoad` answers. */
+  /** Called for images and fonts; `notifyResourceLoad` answers. */
   setLoadResourceAsyncCallback(callback: (request: { path: string, request_id: number }) => void): void;
-  /** Called for what has a URL; `notifyHttpRequestComplete` answers. */
+  /** Called for images and fonts that have a URL; `notifyHttpRequestComplete` answers. */
   setHttpRequestCallback(callback: (request: { request_id: number, url: string }) => void): void;
-  /** Called with what developers of pages should know, once for each text. 1 warns, 2 and 3 are errors. */
-  setSendLogCallback(callback: (entry: { type: 0 | 1 | 2 | 3, log: string }) => void): void;
+  /** Called with what developers of pages should know, once for each text. 1 warns, 2 is an error. */
+  setSendLogCallback(callback: (entry: { type: 1 | 2, log: string }) => void): void;
 
   /** No bytes: there is no such file. */
   notifyResourceLoad(request_id: number, data: Bytes | null): void;
-  /** Only the number and the body count. No bytes: it has failed. */
-  notifyHttpRequestComplete(request_id: number, second: number, first: number, response: unknown,
+  /** No bytes: it has failed. */
+  notifyHttpRequestComplete(request_id: number, unused1: number, unused2: number, unused3: unknown,
     body: Bytes | null): void;
 
   /** `x` and `y` are in points, as for all input. */
@@ -87,7 +90,7 @@ export interface DevtoolsShell {
   notifyNavigateBack(window_id: number, page_id: number, delta: number, animated: boolean, task_id: number): void;
   /** Puts the page in the place of all. */
   notifyReLaunch(window_id: number, page_id: number, config: PageConfig): void;
-  /** The same as `notifyReLaunch`. */
+  /** The same when files of the app have changed: its images are loaded anew. */
   notifyAutoReLaunch(window_id: number, page_id: number, config: PageConfig): void;
   /** Shows a page of the tab bar, which may be there already. */
   notifySwitchTab(window_id: number, page_id: number, config: PageConfig): void;
@@ -100,20 +103,20 @@ export interface FeatureFlags {
   defaultBlockLayout?: boolean;
   /** `width` and `height` don't contain padding and border. */
   defaultContentBox?: boolean;
-  /** Images are loaded as soon as they have a `src`. */
+  /** Images are loaded as soon as they have a `src`, and the first page waits for them. */
   enableImagePreload?: boolean;
   /** 1: rules for tag names apply in every scope. */
   tagNameStyleIsolation?: 0 | 1;
 }
 
 export interface CompiledStyleSheet {
-  /** Without its ending. */
+  /** As the compiler knows it. */
   path: string;
   /** Its rules apply to classes of the same scope: see `addClass`. 0 by default. */
   scopeId?: number;
   /** Of `createStyleSheetIndexGroup`. */
   groupId: number;
-  /** The folder in front of `path` and of what it imports. */
+  /** Stands in front of the names of the files, for example '/app/'. */
   prefix?: string;
 }
 
@@ -124,7 +127,7 @@ interface Context {
   readonly clientHeight: number;
   getWindowId(): number;
 
-  /** Makes an element. A tag that isn't known gives a box, as 'view' does. */
+  /** A tag that isn't known gives a box, as 'view' does. */
   createElement<Tag extends keyof Elements>(kind: 'empty', tag: Tag): Elements[Tag];
   createElement(kind: string, tag: string): ViewShadowNode;
   createTextNode(text: string): TextShadowNode;
@@ -141,11 +144,11 @@ interface Context {
   /** Applies all changes of styles now, and not with the next frame. */
   recalcStyle(): void;
 
-  /** What one sees at this place of the window, in points. Null if there is no element. */
+  /** The element that one sees at this place of the window, in points. */
   getNodeFromPoint(x: number, y: number, callback: (element: Element | null) => void): void;
-  /** Numbers are in points. Most properties are empty texts. */
+  /** Lengths are numbers of points. Of most properties there is only an empty text. */
   getComputedStyle(element: Element, callback: (style: Record<string, string | number>) => void): void;
-  /** From a path of the host or a URL. `registerFontFaceCallback` tells of the end by the number of the request. */
+  /** From a path of the host or a URL. `registerFontFaceCallback` tells the end, with the number of the request. */
   loadFontFace(family: string, source: string, request: number): void;
 
   /** The scope is 0 by default. */
@@ -160,7 +163,7 @@ interface Context {
   createStyleSheetIndexGroup(): number;
   /** The file with the `importIndex`. */
   appendStyleSheetIndex(path: string, groupId: number): void;
-  /** Also forgets the files: changed ones are read anew. */
+  /** Takes them away, and forgets the files: changed ones are read anew. */
   clearStylesheets(): void;
 
   /** @deprecated It does nothing: a context goes when no script holds it any more. */
@@ -178,7 +181,7 @@ export interface PageContext extends Context {
   isTab(): boolean;
   /** After `startRender`: fingers can't pull the page back. `registerNavigateBackInterceptCallback` tells of them. */
   setNavigateBackInterception(intercept: boolean): void;
-  /** True: the page below moves, too. */
+  /** True: the page below moves as well when this one comes and leaves. */
   updateRouteConfig(config: { forceSecondaryAnimation: boolean }): void;
   /**
    * How the page comes and leaves; before `startRender`. The options without a name have no effect.
@@ -191,7 +194,7 @@ export interface PageContext extends Context {
 
 /** Lies in front of all pages of its window. */
 export interface AppBarContext extends Context {}
-/** Lies in front of all pages of its window. */
+/** Lies in front of the pages that `setAsTab` was called for, and is only seen with them. */
 export interface TabBarContext extends Context {}
 
 // ---- Elements: the tree -----------------------------------------------------------------------------------------
@@ -223,7 +226,7 @@ export interface FragmentBinding extends Node {
 }
 
 /** What all elements have. */
-export interface ShadowNode<Attributes = {}> extends Node {
+export interface ShadowNode<Attributes = unknown> extends Node {
   /** The number by which worklets know it. */
   readonly viewTag: number;
   /** It stands in a page that is shown. */
@@ -272,16 +275,16 @@ export interface ShadowNode<Attributes = {}> extends Node {
 
   /** In the window, in points. Answers after the next frame, or with `sync` as of the last one. */
   getBoundingClientRect(callback: (rect: Rect) => void, sync?: boolean): void;
-  /** In the parent, in points, after the next frame. */
+  /** In the parent, in points. Answers after the next frame. */
   getOffsetPosition(callback: (place: { offsetLeft: number, offsetTop: number }) => void): void;
-  /** Called with each new place or size. */
-  setLayoutCallback(callback: (box: { x: number, y: number, width: number, height: number }) => void): void;
+  /** Called with each new place in the parent and each new size, in points. */
+  setLayoutCallback(listener: Listener<[box: { x: number, y: number, width: number, height: number }]>): void;
   /** Called when the part of it that is seen, 0 to 1, passes a threshold. */
   setIntersectionListener(options: { rootMargin?: RootMargin, threshold?: number[] },
-    callback: (entries: IntersectionEntry[]) => void): void;
-  /** The same as `setIntersectionListener`, whatever the first argument is. */
-  createIntersectionObserver(root: unknown, rootMargin: RootMargin | null, thresholds: number[] | null,
-    callback: (entries: IntersectionEntry[]) => void): void;
+    listener: Listener<[entries: IntersectionEntry[]]>): void;
+  /** The same as `setIntersectionListener`. */
+  createIntersectionObserver(unused: unknown, rootMargin: RootMargin | null, thresholds: number[] | null,
+    listener: Listener<[entries: IntersectionEntry[]]>): void;
 
   /** True: fingers on it move nothing around it, nor the page. */
   setEventDefaultPrevented(event: 'touchstart' | 'touchmove', prevented: boolean): void;
@@ -299,7 +302,7 @@ export interface ShadowNode<Attributes = {}> extends Node {
 
   /** `takeSnapshot` refuses a picture with it. */
   preventSnapshot(): void;
-  /** Before it is shown: it is laid out apart from its parent. */
+  /** Before it comes into a page: it isn't shown there. */
   forceDetached(): void;
   /** Before it is shown: the same as `will-change` in its style. */
   markAsRepaintBoundary(): void;
@@ -318,7 +321,7 @@ export interface Rect {
   bottom: number;
 }
 
-/** In points, larger than the window if positive. */
+/** In points. Positive ones count what is near the window as seen. */
 type RootMargin = [left: number, top: number, right: number, bottom: number];
 
 export interface IntersectionEntry {
@@ -396,7 +399,7 @@ export interface ViewShadowNode extends ShadowNode<ViewAttributes> {}
 export interface TextAttributes extends CommonAttributes {
   /** 0 by default: as many as it needs. */
   maxLines: number;
-  /** What becomes of the words beyond them. They are seen by default. */
+  /** How a line ends that is too long, and the last one if there are more words. By default a line runs on. */
   overflow: 'clip' | 'fade' | 'ellipsis' | '';
   /** Before it is shown: people can select and copy the words. */
   userSelect: boolean;
@@ -418,7 +421,7 @@ export interface InputAttributes {
   disable: boolean;
   /** True puts the cursor into it, false takes it away. */
   focus: boolean;
-  /** Several lines make it higher. */
+  /** It is as high as its lines. Otherwise a field of several lines is as high as two. */
   autoHeight: boolean;
   placeholder: string;
   /** Declarations of `font-size`, `font-weight` and `color`, or the values. */
@@ -429,7 +432,7 @@ export interface InputAttributes {
   cursor: number;
   selectionStart: number;
   selectionEnd: number;
-  /** 'return', as by default with several lines: Enter makes a new line. Otherwise it confirms. */
+  /** 'return', the default of several lines: Enter begins a new one. Otherwise it confirms. */
   confirmType: string;
   /** The cursor stays after Enter. */
   confirmHold: boolean;
@@ -450,27 +453,27 @@ export interface InputAttributes {
 }
 
 /** The functions count if they are registered before the element is shown. The development tool has no keyboard on
- *  the screen: its height is 0. */
+ *  the screen, and no input method that composes characters: it calls no functions for these. */
 export interface InputShadowNode extends ShadowNode<InputAttributes> {
   focus(): void;
   blur(): void;
-  /** Called when people change the text. `code` is the last character's. */
-  onKeyboardValueChange(callback: (value: string, cursor: number, code: number) => void): void;
-  /** Called when the cursor comes into it; the height is that of the keyboard. */
-  onKeyboardShow(callback: (value: string, height: number) => void): void;
+  /** Called when people change the text. `code` is that of the typed character, 8 if some were deleted, else 0. */
+  onKeyboardValueChange(listener: Listener<[value: string, cursor: number, code: number]>): void;
+  /** Called when the cursor comes into it. The height is that of a keyboard on the screen, or 0. */
+  onKeyboardShow(listener: Listener<[value: string, height: number]>): void;
   /** Called when the cursor leaves it. */
-  onKeyboardComplete(callback: (value: string) => void): void;
+  onKeyboardComplete(listener: Listener<[value: string]>): void;
   /** Called by Enter. */
-  onKeyboardConfirm(callback: (value: string) => void): void;
+  onKeyboardConfirm(listener: Listener<[value: string]>): void;
   /** Called when a text of several lines gets higher or lower. */
-  onKeyboardLineChange(callback: (height: number, heightRpx: number, lineCount: number) => void): void;
-  onKeyboardHeightChange(callback: (height: number, duration: number) => void): void;
-  onKeyboardSelectionChange(callback: (start: number, end: number) => void): void;
-  onKeyboardCompositionStart(callback: (text: string) => void): void;
-  onKeyboardCompositionUpdate(callback: (text: string) => void): void;
-  onKeyboardCompositionEnd(callback: (text: string) => void): void;
+  onKeyboardLineChange(listener: Listener<[height: number, heightRpx: number, lineCount: number]>): void;
+  onKeyboardHeightChange(listener: Listener<[height: number, duration: number]>): void;
+  onKeyboardSelectionChange(listener: Listener<[start: number, end: number]>): void;
+  onKeyboardCompositionStart(listener: Listener<[text: string]>): void;
+  onKeyboardCompositionUpdate(listener: Listener<[text: string]>): void;
+  onKeyboardCompositionEnd(listener: Listener<[text: string]>): void;
   /** Called when the attribute `value` has reached the field. */
-  onSetValueCompleted(callback: (value: string) => void): void;
+  onSetValueCompleted(listener: Listener<[value: string]>): void;
 }
 
 // --- Images ---
@@ -484,13 +487,13 @@ export interface ImageAttributes extends CommonAttributes, AriaAttributes {
   fadeIn: boolean;
   /** 500 milliseconds by default. */
   fadeInDuration: number;
-  /** `getImageLoadInfo` knows the place of the element. There is no menu. */
+  /** There is no menu, but `getImageLoadInfo` tells the place of the element. */
   showMenuByLongpress: boolean;
 }
 
 /** `registerTriggerEventCallback` hears of 'load' and 'error'. */
 export interface ImageShadowNode extends ShadowNode<ImageAttributes> {
-  /** Only `loaded` is there before the picture. `actualWidth` and `actualHeight` are the picture's own. */
+  /** Until the picture is there, nothing but `loaded`. `actualWidth` and `actualHeight` are its own. */
   getImageLoadInfo(): { loaded: boolean, actualWidth?: number, actualHeight?: number, x?: number, y?: number,
     width?: number, height?: number };
 }
@@ -510,8 +513,8 @@ export interface TextureAttributes {
 type Padding = [top: number, right: number, bottom: number, left: number];
 
 export interface ScrollViewAttributes {
-  /** Before it is shown. 'list': rows are made when they come near; 'custom': for lists, grids and sticky sections;
-   *  'nested': for a header and a body. */
+  /** Before it is shown. 'list': rows are made when they come near; 'nested': for a header and a body. 'custom', for
+   *  lists, grids and sticky sections, is the same as 'default'. */
   type: 'default' | 'list' | 'custom' | 'nested';
   scrollX: boolean;
   scrollY: boolean;
@@ -520,7 +523,7 @@ export interface ScrollViewAttributes {
   /** Moves it there, in points; the same number does so again. */
   scrollTop: number;
   scrollLeft: number;
-  /** `scrollTop`, `scrollLeft` and `scrollIntoView` take their time. */
+  /** `scrollTop`, `scrollLeft` and `scrollIntoView` without options take their time. */
   scrollWithAnimation: boolean;
   /** For `scrollIntoView` without options, like the next two. */
   scrollIntoViewWithinExtent: boolean;
@@ -544,10 +547,11 @@ export interface ScrollViewAttributes {
   reverse: boolean;
   /** What sticks out is seen. */
   disableClip: boolean;
-  /** The points that a finger has to move before it scrolls. */
+  /** The points that a finger has to move before it scrolls; 18 by default. */
   minDragDistance: number;
   padding: Padding;
-  /** What the same finger moves around it: it goes first, and comes back last. 'pop-gesture' is the page. */
+  /** What the same finger moves around the view: first on the way to the end, and last on the way back.
+   *  'pop-gesture' is the page. */
   associativeContainer: 'draggable-sheet' | 'nested-scroll-view' | 'pop-gesture' | '';
   /** 'reverse': earlier rows lie in front. */
   paintOrder: 'reverse' | '';
@@ -561,7 +565,7 @@ export interface ScrollViewAttributes {
   refresherBackground: string;
   /** The colour of the dots; black by default. */
   refresherDefaultStyle: 'black' | 'white' | 'none';
-  /** A throw is enough. */
+  /** A throw refreshes as well. */
   enableBallisticRefresh: boolean;
   /** Pulled further, it opens a second level as high as the view. */
   refresherTwoLevelEnabled: boolean;
@@ -579,7 +583,7 @@ export interface ScrollViewAttributes {
   hasUIOnScrollStart: boolean;
   hasUIOnScroll: boolean;
   hasUIOnScrollEnd: boolean;
-  /** A worklet answers "computeContentSize-". */
+  /** For the type 'list': a worklet answers "computeContentSize-". */
   hasUIComputeContentSize: boolean;
   /** New rows are laid out when there is time, if there are at least `prelayoutThreshold`. */
   prelayoutEnabled: boolean;
@@ -594,9 +598,13 @@ type Alignment = 'start' | 'center' | 'end' | 'nearest';
 /** A CSS timing function: 'linear', 'ease-in', 'cubic-bezier(0,0,1,1)'. 'ease' by default. */
 type Easing = string;
 
+/** In points. */
+type ScrollPlace = [scrollTop: number, scrollLeft: number, scrollWidth: number, scrollHeight: number];
+
 /** Functions for start, movement and end can be registered at any time, the others before the view is shown. */
 export interface ScrollViewShadowNode extends ShadowNode<ScrollViewAttributes> {
-  /** `top` or `offset` is in points, along the view; `duration` in milliseconds; `curve` as in `cubic-bezier()`. */
+  /** `top` and `offset` are the same: points along the view. `duration` is in milliseconds. `curve`, as in
+   *  `cubic-bezier()`, goes with `top`, and `easingFunction` with `offset`. */
   scrollTo(options: { top?: number, offset?: number, animated?: boolean, duration?: number, easingFunction?: Easing,
     curve?: [x1: number, y1: number, x2: number, y2: number] }): void;
   /** Any element in it; `offset` is in points. `withinExtent`: not if it is farther away than `cacheExtent`. */
@@ -608,34 +616,30 @@ export interface ScrollViewShadowNode extends ShadowNode<ScrollViewAttributes> {
   /** What one sees stays when rows are put in front of it in the same tick. */
   holdPosition(): void;
 
-  /** Like the next ones in points. */
-  onScrollStartEvent(callback: (scrollTop: number, scrollLeft: number, scrollWidth: number, scrollHeight: number,
-    isDrag: boolean) => void): void;
-  /** Called at most once a frame. */
-  onScrollEvent(callback: (scrollTop: number, scrollLeft: number, scrollWidth: number, scrollHeight: number,
-    deltaX: number, deltaY: number, isDrag: boolean) => void): void;
-  onScrollEndEvent(callback: (scrollTop: number, scrollLeft: number, scrollWidth: number, scrollHeight: number,
-    isDrag: boolean) => void): void;
-  onScrollToLowerEvent(callback: () => void): void;
-  onScrollToUpperEvent(callback: () => void): void;
+  onScrollStartEvent(listener: Listener<[...place: ScrollPlace, isDrag: boolean]>): void;
+  /** Called at most once a frame. The deltas are negative on the way to the end. */
+  onScrollEvent(listener: Listener<[...place: ScrollPlace, deltaX: number, deltaY: number, isDrag: boolean]>): void;
+  onScrollEndEvent(listener: Listener<[...place: ScrollPlace, isDrag: boolean]>): void;
+  onScrollToLowerEvent(listener: Listener): void;
+  onScrollToUpperEvent(listener: Listener): void;
 
-  /** Before it is shown: the element is seen in place of the dots. */
+  /** Before it is shown: the element, which needs a child, is seen in place of the dots. */
   setRefresherHeader(header: Element | null): void;
   /** `duration` is in milliseconds. */
   requestRefresherRefresh(open: boolean, duration: number, easingFunction: Easing): void;
   requestRefresherTwoLevel(open: boolean, duration: number, easingFunction: Easing): void;
   /** `pulled` is in points. */
-  onRefresherPullingEvent(callback: (pulled: number) => void): void;
+  onRefresherPullingEvent(listener: Listener<[pulled: number]>): void;
   /** Called when it is pulled so far that it refreshes when the finger leaves. */
-  onRefresherWillRefreshEvent(callback: (pulled: number) => void): void;
+  onRefresherWillRefreshEvent(listener: Listener<[pulled: number]>): void;
   /** Called when the page is to refresh. */
-  onRefresherRefreshEvent(callback: (pulled: number) => void): void;
+  onRefresherRefreshEvent(listener: Listener<[pulled: number]>): void;
   /** Called when it closes after that. */
-  onRefresherRestoreEvent(callback: (pulled: number) => void): void;
+  onRefresherRestoreEvent(listener: Listener<[pulled: number]>): void;
   /** 0 closed, 1 would refresh, 2 refreshes, 3 closes. Second level: 5 would open, 6 opens, 7 is open, 8 closes. */
-  onRefresherStatusChangeEvent(callback: (status: 0 | 1 | 2 | 3 | 5 | 6 | 7 | 8, pulled: number) => void): void;
+  onRefresherStatusChangeEvent(listener: Listener<[status: 0 | 1 | 2 | 3 | 5 | 6 | 7 | 8, pulled: number]>): void;
   /** @deprecated The function is never called. */
-  onRefresherAbortEvent(callback: () => void): void;
+  onRefresherAbortEvent(listener: Listener): void;
 }
 
 export interface ListViewAttributes {
@@ -665,15 +669,15 @@ interface BuilderAttributes {
 interface Builder {
   /** Called when an item comes near: the page puts a `listbuilderitem` or `gridbuilderitem` with this `index` into
    *  the element. */
-  onBuildChild(callback: (index: number) => void): void;
+  onBuildChild(listener: Listener<[index: number]>): void;
   /** Called when an item is far away: the page takes it out. */
-  onDisposeChild(callback: (index: number) => void): void;
+  onDisposeChild(listener: Listener<[index: number]>): void;
 }
 
 export interface ListBuilderAttributes extends BuilderAttributes {
-  /** 'dynamic': each row has its own height. */
+  /** 'dynamic': `childHeight` doesn't count. */
   type: 'dynamic' | '';
-  /** The points of each row. */
+  /** The height of all rows, in points. Otherwise each has its own. */
   childHeight: number;
   padding: Padding;
 }
@@ -698,7 +702,7 @@ export interface StickyHeaderAttributes {
   offsetTop: number;
 }
 export interface StickyHeaderShadowNode extends ShadowNode<StickyHeaderAttributes> {
-  onStickOnTopChangeEvent(callback: (isStuck: boolean) => void): void;
+  onStickOnTopChangeEvent(listener: Listener<[isStuck: boolean]>): void;
 }
 
 export interface NestedScrollBodyAttributes {
@@ -721,7 +725,7 @@ export interface SwiperAttributes {
   interval: number;
   /** The milliseconds of a turn; 500 by default. */
   duration: number;
-  /** Before it is shown. 'default' is a spring. */
+  /** Before it is shown. 'default', as without one, is a spring. */
   easingFunction: Easing;
   /** How many pages are seen at once; 1 by default. */
   displayMultipleItems: number;
@@ -763,22 +767,22 @@ export interface SwiperAttributes {
 
 export interface SwiperShadowNode extends ShadowNode<SwiperAttributes> {
   /** Called when another page is in front. Source 0 is a script, 1 autoplay, 2 a finger. */
-  onChangeEvent(callback: (current: number, source: 0 | 1 | 2) => void): void;
+  onChangeEvent(listener: Listener<[current: number, source: 0 | 1 | 2]>): void;
   /** `offset` is the way from the page in front, in points. State 0 begins, 1 moves, 2 rests. */
-  onScrollEvent(callback: (offset: number, state: 0 | 1 | 2) => void): void;
-  onScrollEndEvent(callback: (offset: number, state: 2) => void): void;
+  onScrollEvent(listener: Listener<[offset: number, state: 0 | 1 | 2]>): void;
+  onScrollEndEvent(listener: Listener<[offset: number, state: 2]>): void;
 }
 
 export interface PickerViewColumnShadowNode extends ShadowNode {
   /** Puts this row into the middle, from 0. */
   setCurrent(current: number): void;
-  /** Whether `onChangeEvent` tells of rows that only pass the middle. */
+  /** True: `onChangeEvent` tells of the row as soon as the finger leaves, and not when it has come to the middle. */
   setImmediateChangeChanged(immediate: boolean): void;
   /** Declarations of `height`, `background-color` and borders, for the frame in the middle. */
   setIndicatorStyle(style: string): void;
-  onChangeEvent(callback: (current: number) => void): void;
-  onStartEvent(callback: () => void): void;
-  onEndEvent(callback: () => void): void;
+  onChangeEvent(listener: Listener<[current: number]>): void;
+  onStartEvent(listener: Listener): void;
+  onEndEvent(listener: Listener): void;
 }
 
 export interface DraggableSheetAttributes extends CommonAttributes {
@@ -801,7 +805,7 @@ export interface DraggableSheetShadowNode extends ShadowNode<DraggableSheetAttri
 // --- Pictures of a page, and what goes from page to page ---
 
 export interface SnapshotAttributes extends CommonAttributes {
-  /** 'picture': what is in it moves as one picture. */
+  /** 'picture': what is in it is only drawn when it changes, and moves as one picture. */
   mode: 'view' | 'picture';
 }
 export interface SnapshotShadowNode extends ShadowNode<SnapshotAttributes> {
@@ -820,7 +824,7 @@ export interface HeroAttributes {
   tag: string;
   /** Also when a finger leads the page. */
   transitionOnGesture: boolean;
-  /** 'arc', or how it speeds up. */
+  /** 'arc' for a bend in its way, or how it speeds up. */
   rectTweenType: 'arc' | Easing;
   /** Which of the two is seen when a page comes; 'to' by default. */
   shuttleOnPush: 'from' | 'to';
@@ -907,27 +911,27 @@ export interface Runtime {
   /** For contexts that are made later. What isn't named is off. */
   setFeatureFlags(flags: FeatureFlags): void;
   /** Called for the element that is touched. Scripts ask for its parents themselves. */
-  registerTouchCallback(callback?: (event: TouchEvent) => void): void;
-  registerMouseCallback(callback?: (event: MouseEvent) => void): void;
-  registerTransitionCallback(callback?: (event: TransitionEvent) => void): void;
-  registerAnimationCallback(callback?: (event: AnimationEvent) => void): void;
+  registerTouchCallback(listener: Listener<[event: TouchEvent]>): void;
+  registerMouseCallback(listener: Listener<[event: MouseEvent]>): void;
+  registerTransitionCallback(listener: Listener<[event: TransitionEvent]>): void;
+  registerAnimationCallback(listener: Listener<[event: AnimationEvent]>): void;
   /** Called for images: 'load' with `width` and `height`, or 'error' with `errMsg`. */
-  registerTriggerEventCallback(callback?: (target: Element, type: 'load' | 'error',
-    detail: { width?: number, height?: number, errMsg?: string }, extra: {}) => void): void;
+  registerTriggerEventCallback(listener: Listener<[target: Element, type: 'load' | 'error',
+    detail: { width?: number, height?: number, errMsg?: string }, extra: {}]>): void;
   /** Called for the first frame of a page, with the milliseconds when its steps began and ended. */
-  registerPerformanceCallback(callback?: (page_id: number, vsync: number, buildStart: number, buildEnd: number,
-    rasterStart: number, rasterEnd: number) => void): void;
+  registerPerformanceCallback(listener: Listener<[page_id: number, vsync: number, buildStart: number, buildEnd: number,
+    rasterStart: number, rasterEnd: number]>): void;
   /** Called when a finger would have pulled the page back: see `setNavigateBackInterception`. */
-  registerNavigateBackInterceptCallback(callback?: (page_id: number) => void): void;
+  registerNavigateBackInterceptCallback(listener: Listener<[page_id: number]>): void;
   /** Called for `loadFontFace`. */
-  registerFontFaceCallback(callback?: (request: number, isLoaded: 0 | 1) => void): void;
-  /** Loads them into the cache. */
+  registerFontFaceCallback(listener: Listener<[request: number, isLoaded: 0 | 1]>): void;
+  /** Has the host fetch them, which may keep them for later. */
   preloadAssets(assets: { type: 'image' | 'font', src: string }[]): void;
   /** Keeps a value; the answer is its number. */
   registerJsValue(value: unknown): number;
   getJsValueById(id: number): any;
   unRegisterJsValue(id: number): void;
-  /** @deprecated This host has no maps. */
+  /** For maps. This host has none. */
   updateMapCustomCallout(element: Element, a: number, b: number, mode: number,
     options: { anchorX: number, anchorY: number, display: number }): void;
 }
@@ -986,9 +990,9 @@ export interface Worklet {
 
 /** A value that pages and worklets share. */
 export interface MutableValue<T = any> {
-  /** Pages read what they have written at once. What a worklet makes of it is the core function's business. */
+  /** What is written goes to the core function, but a page reads it at once. */
   value: T;
-  /** Past the core function. */
+  /** The same past the core function. */
   _value: T;
   /** For the core function, in worklets. */
   _animation: any;
@@ -1019,7 +1023,7 @@ export interface WorkletHandlers {
   onScroll(event: ScrollEvent & { detail: { deltaX: number, deltaY: number } }): void;
   /** Of swipers as `onTransition`. */
   onScrollEnd(event: ScrollEvent): void;
-  /** The answer is the length of these rows in points. */
+  /** These rows have been made, and the answer is the length of all, in points. */
   computeContentSize(event: { firstIndex: number, lastIndex: number }): number;
   /** Of a swiper, as its `onScrollEvent`. */
   onTransition(event: { detail: { dx: number, dy: number, state: 0 | 1 | 2 } }): void;
@@ -1046,16 +1050,18 @@ export interface WorkletHandlers {
 
 /** `TarnwellGlobal.workletModule`. */
 export interface WorkletBinding {
-  /** Comes first: the worklet decides what becomes of a value that is set, `this._value = value` at its simplest. It
-   *  does nothing if `alreadySet`. */
+  /** Has to come first. The worklet gets each value that is written, and whether it is in its place already. If not, it
+   *  puts it there: `this._value = value`. */
   installCoreFunctions(setter: Worklet): void;
+  /** Objects are frozen when they are shared. */
   makeMutable<T>(value: T): MutableValue<T>;
   /** What worklets would get. Of a worklet it is a function that runs it on the UI thread. */
   makeShareable<T>(value: T): T;
   /** Worklets get a copy that they may change. */
   makeRemote(value: object): object;
-  /** The worklet runs whenever an input changes, with the window's id and the view tags of its elements: see
-   *  `addAnimatedStyle`. The answer is its id. With 'sync' it does so at once, else before the next frame. */
+  /** The worklet runs before the next frame whenever an input has changed, or with 'sync' at once. It gets the window's
+   *  id and the view tags of its elements: see `addAnimatedStyle`. With `immediate`, or without any options, it runs
+   *  at the start as well. The answer is its id. */
   startMapper(window_id: number, worklet: Worklet, inputs: MutableValue[], outputs: MutableValue[],
     options?: { immediate?: boolean, flush?: 'sync' }): number;
   stopMapper(window_id: number, mapperId: number): void;
@@ -1066,7 +1072,7 @@ export interface WorkletBinding {
   registerEventHandler<Event extends keyof WorkletHandlers>(key: `${Event}-${number}`,
     handler: WorkletHandlers[Event]): void;
   unregisterEventHandler(key: string): void;
-  /** -1 if the page isn't shown. */
+  /** -1 if there is no such page. */
   getWindowIdByPage(page_id: number): number;
   MutableValue: new <T>(value: T) => MutableValue<T>;
   RemoteObject: new (value: object) => object;
@@ -1076,6 +1082,7 @@ export interface WorkletBinding {
 
 /** `workletUIModule`, in worklets alone. */
 export interface WorkletUIBinding {
+  /** Declarations for an element that a mapper moves. */
   updateNodeStyle(viewTag: number, style: string): void;
   /** In the window, in points. */
   getBoundingClientRect(element: AnimatedRef): RectEdges;
@@ -1131,7 +1138,7 @@ declare global {
   var TarnwellGlobal: TarnwellGlobal;
   var TarnwellDebugInfo: { tarnwell_version: string, tarnwell_git_rev: string, flutter_engine_git_rev: string };
 
-  /** False on a page, true in a worklet, where the following are. */
+  /** False on a page, true in a worklet, where the following are, and `setTimeout`. */
   var _WORKLET: boolean;
   var workletUIModule: WorkletUIBinding;
   /** Of the worklet that runs. */

@@ -1,4 +1,5 @@
-// What scripts find: every class with its members in their order, as shape.txt lists them.
+// What scripts find: every class with its members in their order, as shape.txt lists them, and as the declarations
+// for editors name them.
 //   UPDATE=1 node --test shape.test.js   writes it anew
 'use strict';
 const fs = require('node:fs');
@@ -47,46 +48,60 @@ test('classes and members', () => {
   eq(lines, fs.readFileSync(file, 'utf8').match(/.+\n/g));
 });
 
-test('the declarations for editors name all members, tags and attributes', async () => {
-  const text = fs.readFileSync(path.join(process.env.BIN, 'tarnwell.node.d.ts'), 'utf8');
-  const interfaces = new Map(Array.from(
-    text.matchAll(/^(?:export )?interface (\w+)(?:<.*?>)?(?: extends (.+))? \{(?:\}|\n([^]*?)^\})/gm),
-    ([, name, bases = '', body = '']) => [name, { bases: bases.match(/\w+/g) ?? [], body }]));
-  const isAttributes = (name) => name.endsWith('Attributes');
-  // With those of the interfaces that it extends.
-  const declared = (name) => {
-    const { bases, body } = interfaces.get(name);
-    return [...Array.from(body.matchAll(/^  (?:readonly )?(\w+)\??[(<:]/gm), ([, member]) => member),
-      ...bases.filter((base) => isAttributes(base) === isAttributes(name)).flatMap(declared)];
-  };
-  const same = (names, others, what) => eq([...new Set(names)].sort(), [...new Set(others)].sort(), what);
-  const check = (members, name) => same(members.map((member) => member.split(' ')[0]), declared(name), name);
+// --- The declarations that editors show ---
 
-  same(Object.keys(TarnwellGlobal), declared('TarnwellGlobal'));
+const declarations = fs.readFileSync(path.join(process.env.BIN, 'tarnwell.node.d.ts'), 'utf8');
+
+// What stands between the name of an interface and its members, and these.
+function partsOf(name) {
+  return declarations.match(new RegExp(`^(?:export )?interface ${name}\\b(.*?)\\{(.*?)\\}$`, 'ms')).slice(1);
+}
+
+// The names of its members, with those of the interfaces that it extends.
+function declared(name) {
+  const [heritage, body] = partsOf(name);
+  const own = body.match(/(?<=^  (readonly )?)\w+(?=\??[(<:])/gm) ?? [];
+  const bases = heritage.replace(/<.*?>/g, '').match(/(?<=extends .*)\w+/g) ?? [];
+  return [...own, ...bases.flatMap(declared)];
+}
+
+// Each tag with its type: "InputShadowNode", "ShadowNode<ListViewAttributes>".
+const elements = Array.from(partsOf('Elements')[1].matchAll(/^  '(.+)': (.+);/gm), ([, ...row]) => row);
+
+const same = (names, others, what) => eq([...new Set(names)].sort(), [...new Set(others)].sort(), what);
+
+test('the declarations name all members', async () => {
+  const check = (members, name) => same(members.map((member) => member.split(' ')[0]), declared(name), name);
   const worklets = startWorklets();
+  check(Object.keys(TarnwellGlobal), 'TarnwellGlobal');
   for (const object of [...objects, worklets.makeMutable(0)]) check(membersOf(object), object.constructor.name);
+  for (const [tag, type] of elements) check(membersOf(page.createElement('empty', tag)), type.match(/\w+/)[0]);
   check(await once((done) => worklets.makeShareable(worklet(() => {
     const { done, membersOf } = jsThis._closure;
     done.__callAsync(membersOf(workletUIModule));
   }, { done, membersOf: worklet(membersOf) }))()), 'WorkletUIBinding');
+});
 
-  // Tags and attributes can't be listed. But they all stand in the sources, and elements read what they know.
+test('the declarations name all tags and attributes', () => {
+  // Scripts can't ask which ones there are. They all stand in the sources, among other words.
   const folder = path.join(__dirname, '../../shadow');
-  const words = [...new Set(fs.readdirSync(folder, { recursive: true })
-    .filter((file) => /\.cc$|^components.*\.h$/.test(file))
-    .flatMap((file) => fs.readFileSync(path.join(folder, file), 'utf8').match(/(?<=")[\w-]+(?=")/g) ?? []))];
-  const elements = Array.from(interfaces.get('Elements').body.matchAll(/^  '(.+)': (.+);/gm), ([, ...row]) => row);
+  const sources = fs.readdirSync(folder, { recursive: true }).filter((file) => /\.(cc|h)$/.test(file));
+  const words = new Set(sources.flatMap((file) =>
+    fs.readFileSync(path.join(folder, file), 'utf8').match(/(?<=")[\w-]+(?=")/g) ?? []));
+  words.delete('aria'); // With this some attributes begin.
+
   const isTag = (word) => page.createElement('empty', word).constructor.name !== 'ViewShadowNode';
-  same(elements.map(([tag]) => tag), ['view', ...words.filter(isTag)]);
+  same(elements.map(([tag]) => tag), ['view', ...[...words].filter(isTag)]);
   for (const [tag, type] of elements) {
-    const [name, attributes = interfaces.get(name).bases.find(isAttributes)] = type.match(/\w+/g);
-    const element = page.createElement('empty', tag), known = [];
-    check(membersOf(element), name);
-    element.setAttributes(new Proxy({}, {
-      ownKeys: () => words,
-      getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
-      get: (_, word) => { known.push(word); },
-    }));
-    if (tag !== 'texture') same(known, attributes ? declared(attributes) : [], tag); // That one reads all.
+    if (tag === 'texture') continue; // It takes them all.
+    const element = page.createElement('empty', tag);
+    // An element only reads the values of attributes that it knows.
+    const known = [...words].filter((word) => {
+      let is_read = false;
+      element.setAttribute(word, { get value() { is_read = true; } });
+      return is_read;
+    });
+    const [attributes] = `${type} ${partsOf(type.match(/\w+/)[0])[0]}`.match(/\w+Attributes/) ?? [];
+    same(known, attributes ? declared(attributes) : [], tag);
   }
 });
