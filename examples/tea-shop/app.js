@@ -17,12 +17,14 @@ const STEPPER_SCOPE = 1;
 const counts = new Map(TEAS.map((tea) => [tea, 0]));
 const total = () => `¥ ${TEAS.reduce((sum, tea) => sum + tea.price * counts.get(tea), 0)}`;
 
-// A finger that has moved was scrolling: it ends with "touchend" as well, but taps nothing.
+// A finger that scrolls ends with "touchend" as well, but taps nothing.
 function hearTaps(touches) {
+  const LONGEST_WAY = 18; // Then a view begins to scroll.
   let start;
   TarnwellGlobal.runtime.registerTouchCallback(({ type, target, changedTouches: [finger] }) => {
     if (type === 'touchstart') start = finger;
-    if (type !== 'touchend' || Math.hypot(finger.pageX - start.pageX, finger.pageY - start.pageY) > 10) return;
+    if (start && Math.hypot(finger.pageX - start.pageX, finger.pageY - start.pageY) > LONGEST_WAY) start = null;
+    if (type !== 'touchend' || !start) return;
     for (let at = target; at; at = at.getParentNode()) touches.get(at)?.();
   });
 }
@@ -51,13 +53,8 @@ class Builder {
 
   // A text and the function that changes its words.
   changingText(classes, words, scope) {
-    let shown = this.context.createTextNode(words);
-    const made = this.element('text', classes, [shown], scope);
-    return [made, (next) => {
-      const old = shown;
-      shown = this.context.createTextNode(next);
-      made.replaceChild(shown, old);
-    }];
+    const shown = this.context.createTextNode(words);
+    return [this.element('text', classes, [shown], scope), (next) => shown.setText(next)];
   }
 
   image(classes, src) {

@@ -4,8 +4,9 @@ const assert = require('node:assert/strict');
 const test = require('node:test');
 const { boot, page, el, frame, px, position, tap, drag, eq, ok, RED, WHITE } = require('./page.js');
 const { worklet, startWorklets } = require('./worklet.js');
+const { hearTaps } = require('../../examples/tea-shop/app.js');
 
-let W, gestures;
+let shell, W, gestures;
 // What a handler hears, as "state:value" for each name that it asks for.
 function listen(id, ...names) {
   const heard = W.makeMutable('');
@@ -17,7 +18,7 @@ function listen(id, ...names) {
 }
 
 test.before(async () => {
-  await boot({ width: 200, height: 200 });
+  ({ shell } = await boot({ width: 200, height: 200 }));
   W = startWorklets();
   gestures = TarnwellGlobal.gestureHandlerModule;
 });
@@ -114,4 +115,23 @@ test('what is wrong is told', async () => {
   eq(new TarnwellGlobal.GestureHandler().attachGestureHandler(1, 0, {}, node), undefined);
   await frame();
   await tap(5, 5);
+});
+
+// Authors copy that.
+test('the example app tells taps from scrolls', async () => {
+  const { root } = await page();
+  const button = el('view', 'height:50px'), taps = [];
+  el('view', 'height:20px', button);
+  hearTaps(new Map([[button, () => taps.push('button')], [root, () => taps.push('page')]]));
+  await frame();
+  await drag([10, 10], [10, 40]);
+  // There and back.
+  shell.dispatchTouchStartEvent(1, 10, 10);
+  for (const y of [60, 10]) {
+    shell.dispatchTouchMoveEvent(1, 10, y);
+    await frame();
+  }
+  shell.dispatchTouchEndEvent(1, 10, 10);
+  await tap(10, 10);
+  eq(taps, ['button', 'page']);
 });
