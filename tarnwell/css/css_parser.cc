@@ -186,7 +186,8 @@ struct CSSParser::Loader {
                                          const std::string& prefix);
 
   const LoadResource load_resource;
-  std::vector<BOStyleSheetImportIndex> groups;
+  // They stay where they are: the host may add some while it loads a file of another.
+  std::deque<BOStyleSheetImportIndex> groups;
   base::HashingLRUCache<String, base::RefPtr<const CSSStyleSheet>> sheets{kCachedSheets};
   std::atomic<bool> is_abandoned = false;
 };
@@ -229,13 +230,15 @@ class Delivery {
 
 CSSParser::StyleSheets CSSParser::Loader::LoadWithImports(const String& path, unsigned group,
                                                           const AtomString& prefix) {
-  StyleSheets result;
-  if (group >= groups.size()) return result;
-  const OwnedPaths paths(BOStyleSheetImportIndexListDependencies(&groups[group], EngineText(path)));
-  const std::string folder = prefix.Utf8();
-  if (paths->empty()) {
-    TellDeveloper(DeveloperLogLevel::kWarning, "stylesheet not found in its index: " + path.Utf8());
+  const OwnedPaths paths(group < groups.size() ? BOStyleSheetImportIndexListDependencies(
+                                                     &groups[group], EngineText(path))
+                                               : nullptr);
+  if (!paths || paths->empty()) {
+    TellDeveloper(DeveloperLogLevel::kWarning, "stylesheet not in its index: " + path.Utf8());
+    return {};
   }
+  StyleSheets result;
+  const std::string folder = prefix.Utf8();
   for (const bo::StrRef& dependency : *paths) {
     if (auto sheet = Load(dependency, groups[group], folder)) result.push_back(std::move(sheet));
   }
@@ -259,7 +262,7 @@ base::RefPtr<const CSSStyleSheet> CSSParser::Loader::Load(const bo::StrRef& path
   const bool is_file_name = name.find('\0') == name.npos;
   const std::shared_ptr<const BufferWrap> bytes = is_file_name ? load_resource(file) : nullptr;
   if (!bytes || bytes->bytes().empty()) {
-    TARNWELL_LOG(kError) << "stylesheet not found: " << file;
+    TellDeveloper(DeveloperLogLevel::kError, "stylesheet not found: " + file);
     return nullptr;
   }
   // The stylesheet engine reads the sheet in these bytes until it is removed again.
@@ -309,7 +312,7 @@ void CSSParser::AddStylesheetIndexAsync(const String& path, unsigned group) {
     const std::string file = path.Utf8();
     const std::shared_ptr<const BufferWrap> bytes = loader.load_resource(file);
     if (!bytes || bytes->bytes().empty()) {
-      TARNWELL_LOG(kError) << "index of stylesheets not found: " << file;
+      TellDeveloper(DeveloperLogLevel::kError, "index of stylesheets not found: " + file);
       return;
     }
     BOStyleSheetImportIndexMergeBincode(&loader.groups[group], bytes->bytes().data(),

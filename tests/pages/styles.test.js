@@ -6,12 +6,15 @@ const { boot, page, el, frame, px, once, eq, RED, WHITE } = require('./page.js')
 
 const compiler = require(path.join(process.env.BIN, 'brindle_ochre_css.node'));
 const files = new Map();
+const logs = [];
+let onLoad = () => {};
 
 test.before(async () => {
   const { files: compiled, importIndex } = compiler.compileSync({ src: {
     'pages/a.ztss': Buffer.from('@import "../theme.ztss"; .box{background-color:#f00}'),
     'theme.ztss': Buffer.from('.box{width:40px;height:40px}'),
     '5.ztss': Buffer.from('.box{width:40px;height:40px}'),
+    'empty.ztss': Buffer.from(''),
   } });
   files.set('/app/index', importIndex);
   files.set('75.bocssb', compiled['5.ztss'].content);
@@ -20,7 +23,13 @@ test.before(async () => {
   }
   await boot({
     width: 100, height: 100,
-    prepare: (shell) => shell.setLoadResourceCallback(({ path }) => files.get(path)),
+    prepare: (shell) => {
+      shell.setSendLogCallback(({ log }) => logs.push(log));
+      shell.setLoadResourceCallback(({ path }) => {
+        onLoad();
+        return files.get(path);
+      });
+    },
   });
 });
 
@@ -67,6 +76,35 @@ test('stylesheets are told by numbers of any size, also where a text is expected
     await frame();
     eq([px(10, 10), px(39, 39), px(41, 10)], [RED, RED, WHITE]);
   }
+});
+
+test('a compiled stylesheet that is misspelt is named once', async () => {
+  const { ctx } = await page();
+  const add = (sheet, index = '/app/index') => {
+    const group = ctx.createStyleSheetIndexGroup();
+    ctx.appendStyleSheetIndex(index, group);
+    ctx.appendCompiledStyleSheets([{ prefix: '/app/', groupId: group, ...sheet }]);
+    return logs.splice(0);
+  };
+  eq(add({ path: 'empty' }), []);
+  eq(add({ path: 'pages/b' }), ['stylesheet not in its index: pages/b']);
+  eq(add({ path: 'pages/b' }), []);
+  eq(add({ path: 'theme', groupId: 1e6 }), ['stylesheet not in its index: theme']);
+  eq(add({ path: '5', prefix: '/ap/' }), ['stylesheet not found: /ap/5.bocssb']);
+  eq(add({ path: '5' }, '/app/idx'), ['index of stylesheets not found: /app/idx', 'stylesheet not in its index: 5']);
+});
+
+test('a host may make room for other stylesheets while it loads one', async () => {
+  const { ctx } = await page();
+  onLoad = () => { for (let i = 0; i < 1000; i++) ctx.createStyleSheetIndexGroup(); };
+  const group = ctx.createStyleSheetIndexGroup();
+  ctx.appendStyleSheetIndex('/app/index', group);
+  ctx.clearStylesheets();
+  ctx.appendCompiledStyleSheets([{ path: 'pages/a', groupId: group, prefix: '/app/' }]);
+  onLoad = () => {};
+  el('view').setClass('box');
+  await frame();
+  eq([px(10, 10), px(41, 10)], [RED, WHITE]);
 });
 
 test('what has no box has a style without one', async () => {
