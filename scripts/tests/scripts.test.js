@@ -38,7 +38,7 @@ function machine(t, programs) {
   const start = (script, ...args) => {
     const child = spawn(path.join(folder, script), args, { cwd: folder, env: { PATH: bin }, detached: true });
     t.after(() => child.exitCode ?? process.kill(-child.pid)); // A test that has failed waits no longer.
-    const run = { output: '' };
+    const run = { output: '', press_ctrl_c: () => process.kill(-child.pid, 'SIGINT') };
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => { run.output += data; });
     run.ended = new Promise((resolve) => { child.on('close', resolve); });
     run.says = async (words) => {
@@ -86,6 +86,23 @@ test('while somebody else installs something, the set-up waits and says so', asy
   add('bin/apt-get', 'echo "E: The disk is full" >&2; exit 100');
   assert.deepEqual(await run('scripts/setup'),
     { status: 100, output: 'Installing fonts\nE: The disk is full\n' });
+});
+
+test('the set-up says how much there is to fetch, and what it waits for after Ctrl-C', async (t) => {
+  const { folder, add, start } = machine(t, {
+    ...NODE, id: 'echo 0', 'dpkg-query': 'exit 1', cmake: '', 'apt-get': `case "$*" in
+      *--print-uris*) printf "'http://debian/%s.deb' %s.deb %s SHA256:0\n" a a 1000000 b b 2500000 ;;
+      *-y*) trap '' INT; touch unpacking; until [ -e unpacked ]; do sleep 0.01; done ;;
+    esac`,
+  });
+  const tests = start('run-tests');
+  await tests.says('Altogether 2 packages, 3 MB; this takes some minutes\n');
+  while (!fs.existsSync(path.join(folder, 'unpacking'))) await sleep(5);
+  tests.press_ctrl_c();
+  await tests.says('Ending, as soon as apt-get lets go of the packages\n');
+  add('unpacked', '');
+  assert.equal(await tests.ended, 130);
+  assert.doesNotMatch(tests.output, /Building/);
 });
 
 test('of two builds the second waits and says so', async (t) => {
