@@ -513,8 +513,8 @@ export interface TextureAttributes {
 type Padding = [top: number, right: number, bottom: number, left: number];
 
 export interface ScrollViewAttributes {
-  /** Before it is shown. 'list': rows are made when they come near; 'nested': for a header and a body. 'custom', for
-   *  lists, grids and sticky sections, is the same as 'default'. */
+  /** Before it is shown. 'list': rows are made when they come near; 'custom': for lists, grids and sticky sections;
+   *  'nested': for a header and a body. */
   type: 'default' | 'list' | 'custom' | 'nested';
   scrollX: boolean;
   scrollY: boolean;

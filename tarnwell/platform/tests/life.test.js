@@ -189,7 +189,7 @@ test('a list that is dropped with its page still moves', async () => {
     const list = el('scrollview', 'height:100px', undefined, { scrollY: true, type: 'list', minDragDistance: 0 });
     for (let i = 0; i < 300; i++) {
       const wrapper = el(['snapshot', 'share-element', 'open-container'][i % 3], '', list);
-      el('view', `height:20px;background-color:${i % 2 ? '#00f' : '#f00'}`, wrapper);
+      el('view', `height:20px;background-color:${i ? '#00f' : '#f00'}`, wrapper); // Only the first one is red.
     }
     watched.register(list);
   })();
