@@ -103,7 +103,7 @@ export interface FeatureFlags {
   defaultBlockLayout?: boolean;
   /** `width` and `height` don't contain padding and border. */
   defaultContentBox?: boolean;
-  /** Images are loaded as soon as they have a `src`, and the first page waits for them. */
+  /** Images are loaded as soon as they have a `src`, and not when they are shown. */
   enableImagePreload?: boolean;
   /** 1: rules for tag names apply in every scope. */
   tagNameStyleIsolation?: 0 | 1;
