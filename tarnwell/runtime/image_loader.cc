@@ -188,6 +188,7 @@ ImagePtr ImageLoader::GetBestFitImageFromCache(RuntimeRef runtime, const std::st
 // ---- The images used last ----------------------------------------------------------------------
 
 void ImageLoader::Admit(std::shared_ptr<ImageSource> source, const ImagePtr& image) {
+  if (image->LacksFrames()) return;  // Whoever shows it next may have all of them.
   // A URL may hold the picture itself.
   const int64_t bytes = image->GetTextureSize() + std::ssize(source->url());
   while (!cache_list_.empty() &&

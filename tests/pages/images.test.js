@@ -345,21 +345,22 @@ test('an animation that nobody sees waits', () => sooner_or_later(async () => {
 
 test('where enormous pictures move already, large ones stand still until those have gone', async () => {
   const { root } = await fresh();
-  const corner = (size) => el('view', `width:20px;height:20px;background-image:url(${animation(0, size)})`);
+  const corner = (src) => el('view', `width:20px;height:20px;background-image:url(${src})`);
+  const large = animation(0, 2000);
   const enormous = el('image', 'position:absolute;top:1000px;width:20px;height:20px', root, { src: animation(0, 8000) });
   await told(1);
-  corner(2000);
+  const still = corner(large);
   await until(() => shows(RED, 2, 2), () => `the large one shows ${px(2, 2)}`);
-  corner(6);
+  corner(animation(0));
   // Two rounds of the small one.
   for (const colour of [RED, BLUE, RED, BLUE]) {
     await until(() => shows(colour, 2, 22), () => `the small one still shows ${px(2, 22)}`);
     eq(px(2, 2), RED);
   }
-  root.removeChild(enormous);
+  for (const gone of [enormous, still]) root.removeChild(gone);
   await frame();
-  corner(2000);
-  await until(() => shows(BLUE, 2, 42), () => `still ${px(2, 42)}`);
+  corner(large);
+  await until(() => shows(BLUE, 2, 22), () => `still ${px(2, 22)}`);
 });
 
 test('a picture stays until the next one is there, which then fades in', async () => {

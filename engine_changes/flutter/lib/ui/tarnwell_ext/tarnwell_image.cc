@@ -175,6 +175,7 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
   int frame_duration = 0;
   bool is_infinite = false;
   bool is_svg = false;
+  bool lacks_frames = false;
   bool is_drawing = false;
   bool is_asked_again = false;  // while it is being drawn
   bool has_failed = false;
@@ -205,6 +206,7 @@ class TarnwellImage::RasterFrames : public State {
       TARNWELL_LOG(kWarning) << "A moving picture of " << size.width << " by " << size.height
                              << " pixels stands still: too many large ones move already.";
       frame_count = 1;
+      lacks_frames = true;
     }
     return frame_count > 0;
   }
@@ -359,6 +361,7 @@ int TarnwellImage::GetPlayCount() const { return state_->play_count; }
 bool TarnwellImage::IsInfinitePlayCount() const { return state_->is_infinite; }
 int TarnwellImage::GetFrameDuration() const { return state_->frame_duration; }
 bool TarnwellImage::HasFailed() const { return state_->has_failed; }
+bool TarnwellImage::LacksFrames() const { return state_->lacks_frames; }
 bool TarnwellImage::IsSvg() const { return state_->is_svg; }
 const std::shared_ptr<const DlImage>& TarnwellImage::picture() const { return state_->frame.image; }
 CanvasImage* TarnwellImage::GetCanvasImagePtr() const {

@@ -62,6 +62,8 @@ class TarnwellImage {
   int GetFrameDuration() const;  // of the current frame, in milliseconds
   // The last frame that was asked for couldn't be drawn.
   bool HasFailed() const;
+  // Too many large pictures moved when it was read.
+  bool LacksFrames() const;
   bool IsSvg() const;
 
   const std::shared_ptr<const DlImage>& picture() const;  // of the current frame; null: none
