@@ -2,6 +2,8 @@
 // limited, and a short text can end whoever uses it. Ends with the thread that has started it.
 
 #include <librsvg/rsvg.h>
+#include <malloc.h>
+#include <poll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/time.h>
@@ -140,9 +142,18 @@ std::shared_ptr<Bitmap> Answer(const SvgRequest& request, const std::string& tex
   return error.empty() ? picture : nullptr;
 }
 
+// False when there won't be another one.
+bool Receive(int socket, SvgRequest& request) {
+  // What a large document has taken would stay for good.
+  constexpr int kQuietTime = 1000;  // milliseconds
+  pollfd next{socket, POLLIN, 0};
+  if (poll(&next, 1, kQuietTime) == 0) malloc_trim(0);
+  return ReceiveAll(socket, &request, sizeof request);
+}
+
 void Serve(int socket) {
   SendAll(socket, &kReady, sizeof kReady);
-  for (SvgRequest request; ReceiveAll(socket, &request, sizeof request);) {
+  for (SvgRequest request; Receive(socket, request);) {
     std::string text(request.text_size, '\0');
     if (!ReceiveAll(socket, text.data(), text.size())) return;
     SvgAnswer answer;

@@ -1,5 +1,6 @@
 // What pages leave of themselves in the process.
 'use strict';
+const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
@@ -54,4 +55,15 @@ test('frames of a moving picture go when the next ones are shown', async () => {
     ok(more < 200, `${more} MB more`);
     view.updateStyle('display:none');
   }
+});
+
+test('what a large SVG takes to be drawn is given back', async () => {
+  await page();
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${'<path d="M0 0h1v1z"/>'.repeat(1e5)}</svg>`;
+  shell.setLoadResourceAsyncCallback(({ request_id: id }) => shell.notifyResourceLoad(id, Buffer.from(svg)));
+  el('image', 'width:9px;height:9px', undefined, { src: 'map.svg' });
+  // Megabytes of the largest process that was started here.
+  const largest = () => Math.max(...String(execFileSync('ps', ['--ppid', process.pid, '-o', 'rss='])).split('\n')) / 2 ** 10;
+  await until(() => largest() > 100, () => 'the SVG is never drawn');
+  await until(() => largest() < 50, () => `${largest()} MB are still there`);
 });
