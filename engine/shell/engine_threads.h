@@ -32,7 +32,8 @@ class EngineThreads {
             raster_.GetRunner(),
             io_.GetRunner(),
             {workers_[0].GetRunner(), workers_[1].GetRunner(), workers_[2].GetRunner()},
-            {images_[0].GetRunner(), images_[1].GetRunner()}};
+            {images_[0].GetRunner(), images_[1].GetRunner()},
+            {svgs_[0].GetRunner(), svgs_[1].GetRunner()}};
   }
   const std::shared_ptr<FontCollection>& fonts() const { return fonts_; }
   const std::shared_ptr<IOManager>& io_manager() const { return io_manager_; }
@@ -49,6 +50,7 @@ class EngineThreads {
   base::Thread raster_{"engine.raster"};
   base::Thread ui_{"engine.ui"};
   base::Thread images_[2]{base::Thread("engine.images"), base::Thread("engine.images")};
+  base::Thread svgs_[2]{base::Thread("engine.svgs"), base::Thread("engine.svgs")};
 };
 
 }  // namespace engine

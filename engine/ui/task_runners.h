@@ -17,8 +17,9 @@ struct TaskRunners {
   base::RefPtr<base::TaskRunner> io;
   // For work that others would do themselves if nobody had done it yet.
   std::vector<base::RefPtr<base::TaskRunner>> workers = {};
-  // For reading and drawing images, which nobody waits for.
+  // For reading and drawing images, which nobody waits for. SVGs may take seconds each.
   std::vector<base::RefPtr<base::TaskRunner>> images = {};
+  std::vector<base::RefPtr<base::TaskRunner>> svgs = {};
 };
 
 }  // namespace engine

@@ -225,7 +225,7 @@ void ImageSource::Open() {
   const auto start = [weak = weak_from_this(), opened, open, wanted, bytes = bytes_] {
     const auto self = weak.lock();
     if (!self || self->bytes_ != bytes) return;
-    TarnwellImage::RunBeside(self, open, [self = self.get(), opened, wanted, bytes] {
+    TarnwellImage::RunBeside(self->is_svg_, self, open, [self = self.get(), opened, wanted, bytes] {
       if (self->bytes_ == bytes) self->Draw(std::move(*opened), wanted);
     });
   };

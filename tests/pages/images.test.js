@@ -451,6 +451,9 @@ test('an SVG is sharp in every size, whatever its name says', async () => {
   await rest();
 });
 
+const filtered = (filter) => `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">
+  <filter id="f">${filter}</filter><rect width="9" height="9" filter="url(#f)"/></svg>`;
+
 test('nonsense is an error and harms nobody', async () => {
   await fresh();
   const header = Buffer.from(BYTES); // 65,536 by 65,536 pixels, it says.
@@ -458,10 +461,9 @@ test('nonsense is an error and harms nobody', async () => {
   header.writeUInt32BE(65536, 20);
   const crc = require('node:zlib').crc32?.(header.subarray(12, 29));
   if (crc !== undefined) header.writeUInt32BE(crc, 29);
-  const fatal = '<filter id="f"><feFlood width="0"/><feTile/></filter><rect width="9" height="9" filter="url(#f)"/>';
   const bad = [
     `data:image/png;base64,${header.toString('base64')}`, 'data:image/png;base64,AAAA', 'data:image/png;base64,*', 'data:',
-    `data:image/svg+xml,${encodeURIComponent(`<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${fatal}</svg>`)}`,
+    `data:image/svg+xml,${encodeURIComponent(filtered('<feFlood width="0"/><feTile/>'))}`,
   ];
   for (const src of bad) el('image', 'width:100px;height:20px', undefined, { src });
   const good = el('image', 'width:100px;height:50px', undefined, { src: URL });
@@ -470,4 +472,16 @@ test('nonsense is an error and harms nobody', async () => {
   eq(heard(good), [['load', { width: 100, height: 50 }]]);
   eq(events.filter(([, name]) => name === 'error').length, bad.length);
   eq([px(10, 20 * bad.length + 25), px(90, 20 * bad.length + 25)], [RED, BLUE]);
+});
+
+test('photos come while SVGs take all time', async () => {
+  await fresh();
+  late.length = 0;
+  const endless = Buffer.from(filtered('<feTurbulence baseFrequency=".1" numOctaves="1000000000"/>'));
+  const files = [['a.svg', endless], ['b.svg', endless], ['c.svg', endless], ['photo.png', BYTES]];
+  const images = files.map(([name]) => el('image', 'width:100px;height:50px', undefined, { src: `late/${name}` }));
+  await until(() => late.length === files.length, () => `only ${late.length} are asked for`);
+  files.forEach(([, bytes], i) => shell.notifyResourceLoad(late[i], bytes));
+  await told(1);
+  eq(images.indexOf(events[0][0]), 3);
 });

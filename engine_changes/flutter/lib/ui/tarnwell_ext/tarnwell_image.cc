@@ -31,15 +31,16 @@ struct Job {
   base::Closure done;
 };
 
-// On the UI thread. It never ends, for the threads may outlive the program's static objects.
+// What SVGs need done, or all other images: an SVG may take seconds, and holds up none of those. On
+// the UI thread. It never ends, for the threads may outlive the program's static objects.
 struct ImageWork {
   base::RefPtr<base::TaskRunner> ui;
   std::vector<base::RefPtr<base::TaskRunner>> idle;
   std::deque<Job> waiting;
 
-  static ImageWork& Get() {
-    static auto& work = *new ImageWork;
-    return work;
+  static ImageWork& Of(bool is_svg) {
+    static auto* const work = new ImageWork[2];
+    return work[is_svg];
   }
 
   void PostNext() {
@@ -71,29 +72,27 @@ struct ImageWork {
 
 void TarnwellImage::SetTaskRunners(base::RefPtr<base::TaskRunner> ui,
                                    base::RefPtr<base::TaskRunner> images) {
-  ImageWork& work = ImageWork::Get();
-  work.ui = std::move(ui);
-  work.idle = {std::move(images)};
-  work.waiting.clear();
+  for (const bool is_svg : {false, true}) ImageWork::Of(is_svg) = {ui, {images}, {}};
 }
 
 bool TarnwellImage::HasTaskRunners() {
-  ImageWork& work = ImageWork::Get();
+  const auto& ui = ImageWork::Of(false).ui;
   // The process has one set of them.
-  const UIDartState* const state = work.ui ? nullptr : UIDartState::Current();
-  if (state) {
-    work.ui = state->task_runners().ui;
-    work.idle = state->task_runners().images;
+  if (const UIDartState* const state = ui ? nullptr : UIDartState::Current()) {
+    const TaskRunners& runners = state->task_runners();
+    ImageWork::Of(true) = {runners.ui, runners.svgs, {}};
+    ImageWork::Of(false) = {runners.ui, runners.images, {}};
   }
-  return work.ui != nullptr;
+  return ui != nullptr;
 }
 
-void TarnwellImage::RunBeside(std::weak_ptr<void> whom, base::Closure work, base::Closure done) {
+void TarnwellImage::RunBeside(bool is_svg, std::weak_ptr<void> whom, base::Closure work,
+                              base::Closure done) {
   if (!HasTaskRunners()) {
     TARNWELL_LOG(kError) << "Images can be drawn only once the engine runs.";
     return done();
   }
-  ImageWork& list = ImageWork::Get();
+  ImageWork& list = ImageWork::Of(is_svg);
   list.waiting.push_back({std::move(whom), std::move(work), std::move(done)});
   list.PostNext();
 }
@@ -151,7 +150,7 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
     };
     is_drawing = true;
     is_asked_again = false;
-    RunBeside(weak_from_this(), draw, [this, drawing] {
+    RunBeside(is_svg, weak_from_this(), draw, [this, drawing] {
       is_drawing = false;
       has_failed = !drawing->picture;
       if (drawing->picture) frame.image = std::move(drawing->picture);

@@ -72,10 +72,11 @@ class TarnwellImage {
   // The same for the running program: a new instance of its class for images, or its null.
   Dart_Handle GetCanvasImage() const;
 
-  // Runs `work` on a thread for images, then `done` here, unless `whom` has gone before its turn.
-  // What waits stands in a list of ours: the end of a thread waits for its queue, which never holds
-  // more than one of these. Without an engine `done` is called at once.
-  static void RunBeside(std::weak_ptr<void> whom, base::Closure work, base::Closure done);
+  // Runs `work` on a thread for SVGs or for other images, then `done` here, unless `whom` has gone
+  // before its turn. What waits stands in a list of ours: the end of a thread waits for its queue,
+  // which never holds more than one of these. Without an engine `done` is called at once.
+  static void RunBeside(bool is_svg, std::weak_ptr<void> whom, base::Closure work,
+                        base::Closure done);
 
   // Whether they are known: from the first call inside an isolate on.
   static bool HasTaskRunners();
