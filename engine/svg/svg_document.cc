@@ -22,7 +22,7 @@ namespace {
 
 using tarnwell::base::Thread;
 
-// Whether the painter can't be started at all. That is tried and told once, not for each picture.
+// Whether the painter couldn't be started the last time. That is told once, not for each picture.
 std::atomic<bool> is_painter_missing = false;
 
 // The program that does the work; see painter_main.cc. Each thread has its own from its first
@@ -52,13 +52,12 @@ class PainterProcess {
 
  private:
   bool Start() {
-    if (is_painter_missing) return false;
     // It lies beside the add-on or program that this code is a part of.
     Dl_info here;
     dladdr(&is_painter_missing, &here);
     std::string path = std::filesystem::path(here.dli_fname).replace_filename("svg_painter");
     const std::string error = Spawn(path);
-    if (!error.empty() && !is_painter_missing.exchange(true)) {
+    if (!is_painter_missing.exchange(!error.empty()) && !error.empty()) {
       TARNWELL_LOG(kError) << "All SVGs are left out, for " << path
                            << " can't be started: " << error;
     }

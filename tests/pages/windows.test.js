@@ -141,7 +141,7 @@ for (const exit_code of [0, 3]) {
 }
 
 // Opens a page with an SVG for each of these, all in the same place. `ended` is called whenever one is there or
-// has failed, with what has been heard of all so far.
+// has failed, with what has been heard of all so far, and the image.
 const SVGS = `
   const frame = Buffer.from(new ArrayBuffer(8 + size));
   const show_svgs = (contents, ended) => {
@@ -156,7 +156,7 @@ const SVGS = `
       const names = new Map(), heard = {};
       TarnwellGlobal.runtime.registerTriggerEventCallback((image, event) => {
         heard[names.get(image)] = event;
-        ended(heard);
+        ended(heard, image);
       });
       for (const name in contents) {
         const image = context.createElement('empty', 'image');
@@ -199,19 +199,22 @@ test('SVGs that are made to do harm are missing, and hold up nothing else', asyn
   ok(!log.includes('it takes too long to draw'), log);
 });
 
-test('without svg_painter beside the add-on SVGs are missing, and the log says once why', async () => {
+test('as long as svg_painter is missing beside the add-on, SVGs are, too, and the log says once why', async () => {
   const { BIN } = process.env;
   const copy = fs.mkdtempSync(`${BIN}/copy-`);
   try {
     for (const name of ['tarnwell.node', 'libapp.so']) fs.linkSync(`${BIN}/${name}`, `${copy}/${name}`);
     process.env.BIN = copy;
     const { said, log } = await run(`${SVGS}
-      show_svgs({ a: '', b: '', c: '' }, (heard) => {
-        if (Object.keys(heard).length < 3) return;
-        shell.destroyWindow(1);
-        say(heard);
+      show_svgs({ a: '', b: '', c: '' }, (heard, image) => {
+        const events = Object.values(heard);
+        if (events.length < 3) return;
+        say(...events);
+        if (events.includes('load')) return shell.destroyWindow(1);
+        require('node:fs').linkSync(process.env.BIN + '/../svg_painter', process.env.BIN + '/svg_painter');
+        image.setAttribute('src', 'd');
       });`);
-    eq(said, [[{ a: 'error', b: 'error', c: 'error' }]], log);
+    eq(said.map((events) => events.sort()), [['error', 'error', 'error'], ['error', 'error', 'load']], log);
     eq(log.split(`${copy}/svg_painter can't be started: No such file or directory`).length, 2, log);
   } finally {
     process.env.BIN = BIN;
