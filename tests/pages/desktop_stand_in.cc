@@ -158,6 +158,7 @@ void Do(const std::string& command, std::istream& words) {
 }  // namespace
 
 int main() {
+  XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // Windows go at any time.
   XSelectInput(display, root, SubstructureRedirectMask);
   while (true) {
     for (XEvent event; XPending(display);) {

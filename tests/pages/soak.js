@@ -1,12 +1,14 @@
-// A long day of use in some minutes: random pages, routes, windows and relaunches. What the process holds of
-// memory, threads and files has to be level. By hand, for MINUTES, 5 unless told:
+// A long day of use in some minutes: random pages, routes, windows and relaunches, moving pictures, SVGs and
+// pastes. What the process holds of memory, threads, files and processes has to be level. By hand, for MINUTES, 5
+// unless told:
 //   scripts/with-display node --test tests/pages/soak.js
 'use strict';
+const { execFileSync, spawn } = require('node:child_process');
 const fs = require('node:fs');
 const path = require('node:path');
-const { test } = require('node:test');
+const { test, after } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { addon, boot, page, el, t, frame, drag, type, once, routeDone, ok } = require('./page.js');
+const { addon, boot, page, el, t, animation, frame, drag, type, key, once, routeDone, ok } = require('./page.js');
 const { RandomPage } = require('./random_page.js');
 const { worklet, startWorklets } = require('./worklet.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
@@ -16,6 +18,21 @@ const seed = Number(process.env.SEED ?? 1);
 const { below, chance, pick } = randomChoices(seed);
 const PICTURE = fs.readFileSync(path.join(__dirname, 'half.png'));
 const FONT = fs.readFileSync(path.join(__dirname, '../../engine/text/tests/fonts/blocks.woff2'));
+
+const SVGS = [
+  ...Array(47).fill(''),
+  '<path d="M0 0h1v1z"/>'.repeat(1e4),
+  // These end who draws them, at once or after some seconds.
+  '<filter id="f"><feFlood width="0"/><feTile/></filter>',
+  '<filter id="f"><feTurbulence baseFrequency=".1" numOctaves="1000000000"/></filter>',
+].map((content) => Buffer.from(
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9">${content}<rect width="9" height="9" filter="url(#f)"/></svg>`));
+
+// Somebody who copies texts, too, and shows windows.
+const desktop = spawn(path.join(process.env.BIN, 'desktop_stand_in'), { stdio: ['pipe', 'ignore', 'inherit'] });
+after(() => desktop.stdin.end());
+
+const contents = (file) => file.endsWith('.woff2') ? FONT : file.endsWith('.svg') ? SVGS[parseInt(file)] : PICTURE;
 
 let shell, W, number = 1;
 const pages = []; // Of the window, from the bottom.
@@ -32,6 +49,11 @@ async function fill(shown) {
     const src = `${pick('images/', 'http://host/')}${below(50)}.png`;
     el('image', 'width:100px;height:30px', el('view', `height:30px;background-image:url(images/${below(50)}.png)`, list), { src });
   }
+  const row = el('view', 'flex-direction:row');
+  const playing = animation(below(2), pick(6, 50, 500, chance(0.1) ? 8000 : 1000));
+  for (const src of [playing, playing, animation(0, 100), `${below(50)}.svg`, `${below(50)}.svg`]) {
+    el('image', `width:${10 + below(10)}px;height:20px`, row, { src });
+  }
   const x = W.makeMutable(0);
   const heard = () => list.updateStyle(`opacity:0.${below(9)}`);
   const mapperId = W.startMapper(1, worklet((window, tags = []) => {
@@ -40,16 +62,19 @@ async function fill(shown) {
     heard.__callAsync();
   }, { x, heard }), [x], []);
   box.addAnimatedStyle({ mapperId, initialStyle: '' });
-  const key = `onGestureHandlerEvent-${mapperId}`;
-  W.registerEventHandler(key, worklet(() => jsThis._closure.heard.__callAsync(), { heard }));
+  const event = `onGestureHandlerEvent-${mapperId}`;
+  W.registerEventHandler(event, worklet(() => jsThis._closure.heard.__callAsync(), { heard }));
   TarnwellGlobal.gestureHandlerModule.attachGestureHandler(mapperId, 3, { tag: 'pan' }, box);
-  shown.leave = () => W.unregisterEventHandler(key);
+  shown.leave = () => W.unregisterEventHandler(event);
   x.value = below(20);
   await frame();
   if (chance(0.3)) await drag([100, 250], [100, 210]);
   if (chance(0.2)) {
     el('input', 'position:absolute;top:0;width:100px;height:20px', shown.root, { focus: true });
     await type('tea');
+    if (chance(0.5)) await key('ctrl+a', 'ctrl+c', 'end');
+    else desktop.stdin.write(`copy UTF8_STRING milk\n${pick('give\n', '')}`); // Or it never comes.
+    await key('ctrl+v');
   }
 }
 
@@ -83,7 +108,7 @@ async function another() {
   const id = ++number;
   await once((ready) => {
     shell.setNotifyWindowReadyCallback(ready);
-    shell.createWindow(id, process.env.BIN, 50, 50, 2, true, new ArrayBuffer(8 + 50 * 50 * 16), addon);
+    shell.createWindow(id, process.env.BIN, 50, 50, 2, chance(0.5), new ArrayBuffer(8 + 50 * 50 * 16), addon);
   });
   const context = new TarnwellGlobal.PageContext(id, id);
   shell.notifyAppLaunch(id, id, {});
@@ -101,18 +126,24 @@ async function another() {
   shell.destroyWindow(id);
 }
 
-const state = () => ({
-  MB: process.memoryUsage.rss() / 2 ** 20,
-  threads: fs.readdirSync('/proc/self/task').length,
-  files: fs.readdirSync('/proc/self/fd').length,
-});
+function state() {
+  const children = execFileSync('ps', ['--ppid', process.pid, '-o', 'rss=', '-o', 'comm='], { encoding: 'utf8' });
+  const painters = children.split('\n').filter((line) => line.endsWith('svg_painter'));
+  return {
+    MB: process.memoryUsage.rss() / 2 ** 20,
+    threads: fs.readdirSync('/proc/self/task').length,
+    files: fs.readdirSync('/proc/self/fd').length - painters.length, // Each has a socket.
+    painters: painters.length,
+    MB_of_painters: painters.reduce((sum, line) => sum + parseInt(line) / 2 ** 10, 0),
+  };
+}
 
 test(`${TIME / 60e3} minutes of use, with the seed ${seed}`, async () => {
   ({ shell } = await boot({
     width: WIDTH, height: HEIGHT,
     prepare: (shell) => {
       shell.setLoadResourceAsyncCallback(({ path, request_id }) =>
-        setTimeout(() => shell.notifyResourceLoad(request_id, path.startsWith('fonts/') ? FONT : PICTURE), below(20)));
+        setTimeout(() => shell.notifyResourceLoad(request_id, contents(path)), below(20)));
       shell.setHttpRequestCallback(({ request_id }) =>
         setTimeout(() => shell.notifyHttpRequestComplete(request_id, 0, 200, {}, PICTURE), below(200)));
     },
