@@ -53,7 +53,7 @@ class YogaNode : public WrapperWidget {
   // It has come from elsewhere, and may lie too far away to be laid out.
   void BecameRow();
   void WasMoved() { layout_.was_moved = true; }
-  void AwaitPaint() { layout_.awaits_paint = true; }
+  void AwaitPaint(bool awaits) { layout_.awaits_paint = awaits; }
 
   // --- What elements ask for ---
 

@@ -124,8 +124,10 @@ void CSSAnimationController::Show(Element& element) {
   if (!node || !node->layout().awaits_paint) unseen_frames_ = 0;  // It was painted as it is now.
   const auto [style, changed] = element.animations.Compose();
   if (!changed.IsEmpty()) {
+    const bool was_laid_out = node && !BONodeIsDirty(node->bo_node());
     StyleBuilder::Apply(*element.node->chain, *style, changed);
-    if (node) node->AwaitPaint();
+    // What is laid out anew may move others, and those are in sight.
+    if (node) node->AwaitPaint(!was_laid_out || !BONodeIsDirty(node->bo_node()));
   }
   // The document forgets what is shown with each new style: it has to hear of it even if that is
   // the same.

@@ -16,6 +16,7 @@ using Calls = std::vector<std::string>;
 
 constexpr std::string_view kCss =
     "@keyframes op{from{opacity:0}to{opacity:1}}"
+    "@keyframes grow{from{height:0}to{height:100px}}"
     "@keyframes slide{to{transform:translateX(100px)}}";
 
 // A new element is shown as it begins to move, each frame costs one call, and at the end nobody
@@ -65,6 +66,18 @@ TEST(CSSAnimationController, AsksForFewFramesOutOfSight) {
 
   page.Build(page.root(), {"view {animation:slide 1s}"});
   page.Update();
+  EXPECT_TRUE(page.AwaitsFrame());
+}
+
+// Others make room for it, and those may be in sight.
+TEST(CSSAnimationController, AsksForAllFramesOfWhatMovesOthers) {
+  WidgetDocument page(kCss);
+  page.Build(page.root(), {"view {animation:grow 2s linear infinite}"});
+  page.Update();
+  for (int frame = 0; frame < 180; ++frame) {
+    page.Layout();
+    page.CallsOfFrame(frame * .016);
+  }
   EXPECT_TRUE(page.AwaitsFrame());
 }
 
