@@ -186,8 +186,12 @@ void RenderLayoutNode::ReadWhetherItTakesPlace() {
   is_hidden_ = layout_->display_none != 0;
 }
 
+// A list leaves far rows as they were. But an empty one is room that scripts make for others, which
+// lie elsewhere now.
 void RenderLayoutNode::StyleChanged() {
   ReadWhetherItTakesPlace();
+  auto* section = IsEmpty() ? dynamic_cast<RenderSection*>(parent()) : nullptr;
+  if (section) section->AskFor(*this);
   MarkNeedsLayout();
 }
 

@@ -63,6 +63,10 @@ class RenderLayoutNode : public RenderObject {
   Children Boxes() const {
     return dynamic_cast<const RenderConnector*>(content_) ? content_->children() : Children();
   }
+  // It only takes room.
+  bool IsEmpty() const {
+    return dynamic_cast<const RenderConnector*>(first_child()) && !content_->first_child();
+  }
 
   // As a layout root: in this room, or as a row of a column. The answer contains the margins.
   void Layout(Size size) override;

@@ -32,9 +32,6 @@ class LateList final : public RenderSection {
     while (index < late_.size() && late_.At(index) != &row) ++index;
     return index < late_.size();
   }
-  bool StillHas(const RenderObject& row) const override {
-    return (!has_changed_ && shown_.size() == late_.size()) || Has(row);
-  }
   // Rows that are mounted, but have no place yet.
   void ListWaiting(std::vector<RenderObject*>& rows) const {
     for (size_t i = 0; i < late_.size(); ++i) {

@@ -30,7 +30,7 @@ Point ScrollContent::PlaceOf(const RenderObject& object) const {
 double ScrollContent::StartAt(Point place, const RenderObject& object) const {
   const double along = IsHorizontal() ? place.x : place.y;
   if (!props.reverse) return along;
-  return (IsHorizontal() ? size.width : size.height) - along - LengthOf(object);
+  return length() - along - LengthOf(object);
 }
 
 bool ScrollContent::Shows(const RenderObject& object) const {

@@ -35,6 +35,7 @@ class ScrollContent {
     return IsHorizontal() ? object.size().width : object.size().height;
   }
   bool Shows(const RenderObject& object) const;  // all of it
+  double length() const { return IsHorizontal() ? size.width : size.height; }
 
   RenderObject& view;
   const ScrollViewProps& props;

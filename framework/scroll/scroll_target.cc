@@ -1,7 +1,6 @@
 #include "framework/scroll/scroll_target.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <utility>
 
@@ -13,19 +12,10 @@ namespace framework {
 
 namespace {
 
-constexpr std::chrono::milliseconds kAnswerTime(300);
-
-// Scripts have put it here since the last layout, from elsewhere or as a new one.
-bool WasMoved(const RenderObject* row) {
-  const auto* node = dynamic_cast<const RenderLayoutNode*>(row);
+// Scripts have put it there since the last layout, from elsewhere or as a new one.
+bool WasMoved(const RenderObject& row) {
+  const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
   return node && node->layout().was_moved;
-}
-
-// Whether none has come to either end, as in a log that drops its oldest lines. Lists build their
-// rows by themselves.
-bool HasOldRows(const RenderObject& box) {
-  return !dynamic_cast<const RenderSection*>(&box) && !WasMoved(box.first_child()) &&
-         !WasMoved(box.last_child());
 }
 
 }  // namespace
@@ -72,6 +62,9 @@ void ScrollTarget::Arrive(const Axis& axis, double goal) {
 
 // ---- What one sees stays --------------------------------------------------------------------
 
+// The view follows the first row in sight that no script has put elsewhere, unless its box shows
+// another row by now.
+
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
   length_ = content_.main().content();
@@ -81,15 +74,14 @@ void ScrollTarget::Begin(bool has_sections) {
   const bool may_stay =
       content_.main().offset() > 0 && (content_.props.scroll_anchoring || has_sections);
   if (may_stay || holds_) AddAnchors(content_.view.children());
-  // Long lists that a page builds by itself often show other rows in the same boxes. As soon as it
-  // hears of scrolling it makes more room before these, and less behind them.
-  may_be_reused_ = !holds_ && !anchors_.empty() && TimePoint::Now() - told_at_ < kAnswerTime &&
-                   HasOldRows(*anchors_.front().row->parent());
+  // Scripts may hold what they have put there anew as a whole.
+  std::ranges::stable_partition(anchors_,
+                                [](const Anchor& anchor) { return !WasMoved(*anchor.row); });
 }
 
 // Rows of sections are rows, too. So are the boxes in one that takes most of the window, for many
 // pages have some around their rows. In smaller ones, words may lie in the middle of their row, and
-// move when that gets higher. In one that a transform moves, rows may have gone to make up for it.
+// move when that gets higher.
 void ScrollTarget::AddAnchors(const Children& rows, double whole) {
   if (rows.empty()) return;
   const Point around = content_.PlaceOf(*rows.front()->parent());  // found once for thousands
@@ -101,11 +93,9 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
     if (start + length <= seen || start >= seen + view || !CanStay(*row)) continue;
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
-      Children seen_rows = section->SeenRows();
-      std::erase_if(seen_rows, [&](const RenderObject* row) { return !section->StillHas(*row); });
-      AddAnchors(seen_rows);
+      AddAnchors(section->SeenRows());
     } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row);
-               box && length > smallest && !box->motion()) {
+               box && length > smallest) {
       AddAnchors(box->Boxes(), length);
     }
     // What fills the box around it, as a background does, says no more than that one.
@@ -113,11 +103,12 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole) {
   }
 }
 
-// What stands apart from the rows, or sticks, doesn't move with what one reads. Who puts a row
+// What stands apart from the rows, or sticks, doesn't move with what one reads. Who has a row put
 // elsewhere goes on reading those around it.
 bool ScrollTarget::CanStay(const RenderObject& row) const {
-  return content_.LengthOf(row) > 0 && !row.StandsApart() && &row != content_.header &&
-         !dynamic_cast<const RenderStickyHeader*>(&row) && (holds_ || !WasMoved(&row));
+  return content_.LengthOf(row) > 0 && !row.IsGone() && !row.StandsApart() &&
+         &row != content_.header && !dynamic_cast<const RenderStickyHeader*>(&row) &&
+         (holds_ || !WasMoved(row));
 }
 
 // One that was folded away, or ends above the window now, isn't what one reads.
@@ -128,9 +119,37 @@ double ScrollTarget::Shift() const {
   });
   if (anchor == anchors_.end()) return 0;
   const double shift = content_.StartOf(*anchor->row) - content_.main().offset() - anchor->below;
-  const double length = content_.IsHorizontal() ? content_.size.width : content_.size.height;
-  // What comes above makes all longer by as much, but for rounding.
-  return may_be_reused_ && (length - length_) / shift < 0.99 ? 0 : shift;
+  return holds_ || !ShowsAnother(*anchor->row, shift) ? shift : 0;
+}
+
+// A page may build only those rows of a long list that are seen, and leave room for the others: by
+// padding, by empty boxes, by where a box lies. As one scrolls, it moves room from behind its rows
+// to before them, and mostly shows the next ones in the same boxes. Who followed such a box would
+// run away from the finger. What else comes and goes above makes all longer or shorter by as much,
+// or happens where nobody has left that much room.
+bool ScrollTarget::ShowsAnother(const RenderObject& row, double shift) const {
+  constexpr double kRounding = 1;
+  const double growth = shift < 0 ? length_ - content_.length() : content_.length() - length_;
+  if (growth > std::abs(shift) - kRounding) return false;
+  for (const RenderObject* box = &row; box != &content_.view;) {
+    box = box->parent();
+    if (HasRoom(*box)) return true;
+  }
+  return false;
+}
+
+// For more than a window of rows. Of their own rows, sections only have those that were near.
+bool ScrollTarget::HasRoom(const RenderObject& box) const {
+  const double view = content_.main().view();
+  const double whole = &box == &content_.view ? content_.length() : content_.LengthOf(box);
+  double filled = 0;
+  for (const RenderObject* part = box.first_child(); part; part = part->next_sibling()) {
+    const double length = content_.LengthOf(*part);
+    const auto* node = length > view ? dynamic_cast<const RenderLayoutNode*>(part) : nullptr;
+    if (node && node->IsEmpty() && length < whole) return true;
+    filled += length;
+  }
+  return whole - filled > view && !dynamic_cast<const RenderSection*>(&box);
 }
 
 // ---- In the layout --------------------------------------------------------------------------

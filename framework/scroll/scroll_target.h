@@ -43,8 +43,6 @@ class ScrollTarget {
   void Reach(bool is_new);
   // Scripts may still be building rows that will be seen.
   void End(bool awaits_rows);
-  // The page hears of scrolling, and may answer.
-  void Tell() { told_at_ = TimePoint::Now(); }
   // Something else moves it from the end where a script has put it.
   void Leave() { beyond_end_ = NAN; }
 
@@ -64,6 +62,8 @@ class ScrollTarget {
 
   // `whole`: how long the box around them is.
   void AddAnchors(const Children& rows, double whole = INFINITY);
+  bool ShowsAnother(const RenderObject& row, double shift) const;
+  bool HasRoom(const RenderObject& box) const;
   bool CanStay(const RenderObject& row) const;
   void ReachRow();
 
@@ -77,8 +77,6 @@ class ScrollTarget {
   bool holds_ = false;
   bool was_reversed_ = false;    // in the last layout
   double length_ = 0;            // of the content, in the last layout
-  TimePoint told_at_;            // when the page last heard of scrolling
-  bool may_be_reused_ = false;   // the boxes that are seen, for other rows
   std::vector<Anchor> anchors_;  // the rows that are seen, for the first one may leave
 };
 

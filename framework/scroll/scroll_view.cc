@@ -356,7 +356,6 @@ bool RenderScrollView::Animate(TimePoint now) {
 
 void RenderScrollView::Report(OnScroll handler) {
   if (!handler) return;
-  target_.Tell();
   vm::CallHandler(handler, peer_,
                   ScrollReport{.scroll_top = shown_.y,
                                .scroll_left = shown_.x,

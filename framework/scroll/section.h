@@ -46,8 +46,6 @@ class RenderSection : public RenderObject {
   }
   // Those near the window and those that stand apart, in their order; no headers.
   Children SeenRows() const;
-  // Or it has left since the last layout, and its element may have gone.
-  virtual bool StillHas(const RenderObject& /*row*/) const { return true; }
 
  protected:
   // The rows as they are now; lengths of those that are still there stay.

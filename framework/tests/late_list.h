@@ -25,6 +25,7 @@ class LateList : public Element {
   }
 
   std::vector<Row> rows;
+  std::vector<std::unique_ptr<Element>> left;  // The framework keeps them until it is told.
   std::vector<int32_t> asked_for;
   int moves = 0;       // reports
   double moved = 0;    // as they say
@@ -36,6 +37,7 @@ class LateList : public Element {
     window.Call<Slot::kScrollViewRefreshLazyChildren>(content());
   }
   void RemoveRow(size_t index) {
+    left.push_back(std::move(rows[index].element));
     rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(index));
     Dart_GrowableListRemoveAt(list_, static_cast<intptr_t>(index));
     window.Call<Slot::kScrollViewRefreshLazyChildren>(content());

@@ -178,7 +178,7 @@ void WidgetBatch::Insert(Widget& parent, Widget& child, Widget* before) {
   if (&child == before) return;
   if (child.parent()) Remove(child);
   parent.InsertBefore(child, before);
-  if (child.type() == WidgetType::kYogaNode) static_cast<YogaNode&>(child).WasMoved();
+  if (child.type() == WidgetType::kYogaNode) static_cast<YogaNode&>(child).MarkAsMoved();
   if (child.chain() && child.chain()->is_words()) StyleBuilder::FollowElement(*child.chain());
   Touch(parent);
   Note(child);

@@ -52,7 +52,7 @@ class YogaNode : public WrapperWidget {
   void NotifyNeedsLayout() const;
   // It has come from elsewhere, and may lie too far away to be laid out.
   void BecameRow();
-  void WasMoved() { layout_.was_moved = true; }
+  void MarkAsMoved() { layout_.was_moved = true; }
   void AwaitPaint(bool awaits) { layout_.awaits_paint = awaits; }
 
   // --- What elements ask for ---

@@ -214,11 +214,23 @@ test('what one reads stays, whatever comes and goes before it', async () => {
     older();
     await frame();
     eq(await tops(10, 11), [type, boxed, -10, 40]);
+    for (const display of ['none', 'flex']) {
+      rows[9].updateStyle(`display:${display}`);
+      await frame();
+      eq(await tops(10, 11), [type, boxed, -10, 40]);
+    }
     // Rows that begin above the edge are folded away, one after the other.
     rows[10].updateStyle('height:5px');
     await frame();
     eq(await tops(10, 11), [type, boxed, 35, 40]);
     rows[9].updateStyle('display:none');
+    await frame();
+    eq(await tops(10, 11), [type, boxed, 35, 40]);
+    // All is as long as before: one part closes while another opens, and a row goes for a new one.
+    rows[8].updateStyle('height:0');
+    rows[20].updateStyle('height:100px');
+    around.removeChild(rows[7]);
+    el('view', 'height:50px', around);
     await frame();
     eq(await tops(10, 11), [type, boxed, 35, 40]);
     root.removeChild(s);
@@ -236,7 +248,69 @@ test('who puts a row elsewhere goes on reading those around it', async () => {
     around.insertBefore(rows[10], rows[0]);
     await frame();
     eq([boxed, (await position(s)).scrollTop, (await rect(rows[11])).top], [boxed, 500, 50]);
+    // Of a list that is sorted nothing stays.
+    for (const row of rows.reverse()) around.appendChild(row);
+    await frame();
+    eq([boxed, (await position(s)).scrollTop], [boxed, 500]);
     root.removeChild(s);
+  }
+});
+
+test('a long list that its page builds by itself stays under the finger', async () => {
+  const { root } = await page();
+  const ROW = 50, ALL = 500 * ROW, SHOWN = 10;
+  // How pages leave room for the rows that aren't there: above, and below.
+  const ways = {
+    padding(view) {
+      const list = el('view', '', view);
+      return { list, leave: (above, below) => list.updateStyle(`padding-top:${above}px;padding-bottom:${below}px`) };
+    },
+    boxes(view) {
+      const boxes = [el('view', '', view), el('view', '', view)];
+      return { list: view, last: boxes[1], leave: (...room) => boxes.forEach((box, i) => box.updateStyle(`height:${room[i]}px`)) };
+    },
+    place(view) {
+      const list = el('view', 'position:absolute;width:100%', el('view', `height:${ALL}px`, view));
+      return { list, leave: (above) => list.updateStyle(`top:${above}px`) };
+    },
+    transform(view) {
+      const list = el('view', '', el('view', `height:${ALL}px`, view));
+      return { list, leave: (above) => list.updateStyle(`transform:translateY(${above}px)`) };
+    },
+  };
+  for (const [way, type, reuses] of [['padding', 'default', true], ['boxes', 'default', true], ['boxes', 'list', false],
+    ['place', 'list', true], ['transform', 'default', false]]) {
+    const view = el('scrollview', 'width:200px;height:300px', null, { scrollY: true, minDragDistance: 0, type });
+    const { list, last, leave } = ways[way](view);
+    const row = () => {
+      const made = el('view', `height:${ROW}px;background-color:#f00`, null);
+      list.insertBefore(made, last);
+      return made;
+    };
+    const rows = Array.from({ length: SHOWN }, row);
+    let first = 0, late = 0;
+    const show = (top) => {
+      const next = Math.max(0, Math.floor(top / ROW) - 2);
+      for (; !reuses && first < next; first++) {
+        list.removeChild(rows.shift());
+        rows.push(row());
+      }
+      leave(next * ROW, ALL - (next + SHOWN) * ROW);
+      late--;
+    };
+    view.onScrollEvent((top) => {
+      late++;
+      setTimeout(show, 50, top);
+    });
+    leave(0, ALL - SHOWN * ROW);
+    root.appendChild(view);
+    await frame();
+    for (let i = 0; i < 2; i++) await drag([100, 280], [100, 20]);
+    await until(() => late === 0, () => `${late} answers never come`);
+    await frame();
+    // The third of the rows that are built is the first that one sees.
+    eq([way, (await position(view)).scrollTop, (await rect(rows[2])).top], [way, 520, -20]);
+    root.removeChild(view);
   }
 });
 
