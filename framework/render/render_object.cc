@@ -38,14 +38,6 @@ void VisiblePart::HoldAcross(const RenderObject& row) const {
   reach->across = std::max(reach->across, static_cast<float>(end - content_side));
 }
 
-RowPadding::RowPadding(const EdgeInsets& padding, bool horizontal, bool reversed)
-    : before(horizontal ? padding.left : padding.top),
-      behind(horizontal ? padding.right : padding.bottom),
-      beside(horizontal ? padding.top : padding.left),
-      opposite(horizontal ? padding.bottom : padding.right) {
-  if (reversed) std::swap(before, behind);
-}
-
 // ---- The tree -------------------------------------------------------------------------------
 
 Children RenderObject::children() const {

@@ -90,14 +90,6 @@ struct VisiblePart {
   void HoldAcross(const RenderObject& row) const;
 };
 
-// Padding around rows that lie one behind the other.
-struct RowPadding {
-  RowPadding(const EdgeInsets& padding, bool horizontal, bool reversed = false);
-
-  float before, behind;    // all of them
-  float beside, opposite;  // each of them
-};
-
 // What stands behind the elements of a page and the widgets around them.
 //
 // The heap owns all objects; they point at each other plainly. A widget's handle holds one object,

@@ -6,6 +6,14 @@
 
 namespace framework {
 
+RowPadding::RowPadding(const tarnwell::EdgeInsets& padding, bool horizontal, bool reversed)
+    : before(horizontal ? padding.left : padding.top),
+      behind(horizontal ? padding.right : padding.bottom),
+      beside(horizontal ? padding.top : padding.left),
+      opposite(horizontal ? padding.bottom : padding.right) {
+  if (reversed) std::swap(before, behind);
+}
+
 void Rows::Rearrange(const std::vector<size_t>& before) {
   std::vector<Row> rows(before.size(), {.length = average_});
   for (size_t i = 0; i < before.size(); ++i) {

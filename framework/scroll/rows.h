@@ -4,7 +4,17 @@
 #include <utility>
 #include <vector>
 
+#include "tarnwell/base/geometry.h"
+
 namespace framework {
+
+// Padding around rows that lie one behind the other.
+struct RowPadding {
+  RowPadding(const tarnwell::EdgeInsets& padding, bool horizontal, bool reversed = false);
+
+  float before, behind;    // all of them
+  float beside, opposite;  // each of them
+};
 
 // Where the rows of a list lie, as plain numbers: it knows no render objects. A row that nobody has
 // measured has an estimated length, which only changes behind the window.
