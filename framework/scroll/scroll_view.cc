@@ -33,6 +33,7 @@ RenderScrollView::RenderScrollView(Peer peer, const ScrollViewProps& props,
       content_(*this, props_),
       target_(content_),
       shared_(content_),
+      news_(peer, content_, handlers_),
       refresher_(peer, content_, handlers_) {
   content_.header = refresher_header;
   SetChildren(ReadList<RenderObject>(children));
@@ -71,9 +72,7 @@ void RenderScrollView::Layout(Size size) {
     const double shift = target_.Shift();
     content_.x.SetLengths(content_.size.width, size.width, content_.IsHorizontal() ? shift : 0);
     content_.y.SetLengths(content_.size.height, size.height, content_.IsHorizontal() ? 0 : shift);
-    double& reported = content_.IsHorizontal() ? reported_.x : reported_.y;
-    reported += shift;  // nobody has scrolled
-    if (!is_moving_ && content_.main().offset() == reported) to_ends_ = ToEnds();
+    news_.Follow(shift);
     refresher_.Resized();
     target_.Reach(is_new_);
     if (!has_sections_ || content_.main().offset() == seen) break;
@@ -320,7 +319,6 @@ void RenderScrollView::Moved() {
   StartAnimating();  // tells it with the next frame
 }
 
-// Start and end are told once for a movement, however it went on.
 bool RenderScrollView::Animate(TimePoint now) {
   shared_.ShareGlide(now);
   for (Axis* axis : {&content_.x, &content_.y}) {
@@ -329,13 +327,7 @@ bool RenderScrollView::Animate(TimePoint now) {
     Step(*axis, axis->At(now), false);
     if (!axis->IsMoving()) target_.Arrive(*axis, goal);
   }
-  const bool moves = shown_.x != reported_.x || shown_.y != reported_.y;
-  if (moves) {
-    if (!std::exchange(is_moving_, true)) Report(handlers_.scroll_start);
-    Report(handlers_.scroll);
-    reported_ = shown_;
-    ReportEnds();
-  }
+  news_.TellPlace();
   for (RenderStickyHeader* header : std::vector(sticky_)) {
     if (header->HasNews()) header->Tell();
   }
@@ -343,43 +335,14 @@ bool RenderScrollView::Animate(TimePoint now) {
   refresher_.LightDots();
   const bool goes_on =
       content_.x.IsMoving() || content_.y.IsMoving() || std::exchange(was_led_, false);
-  if (moves || is_moving_) bar_.Show();
-  if (is_moving_ && !goes_on && !content_.x.IsHeld() && !content_.y.IsHeld()) {
-    is_moving_ = false;
-    Report(handlers_.scroll_end);
+  if (news_.is_moving()) bar_.Show();
+  if (news_.is_moving() && !goes_on && !content_.x.IsHeld() && !content_.y.IsHeld()) {
+    news_.TellEnd();
     bar_.FadeLater(*this);
   }
   const bool fades = bar_.Animate(now);
   if (fades) MarkLayerChanged();
   return goes_on || has_more_to_tell || fades;
-}
-
-void RenderScrollView::Report(OnScroll handler) {
-  if (!handler) return;
-  vm::CallHandler(handler, peer_,
-                  ScrollReport{.scroll_top = shown_.y,
-                               .scroll_left = shown_.x,
-                               .scroll_width = content_.size.width,
-                               .scroll_height = content_.size.height,
-                               .delta_x = content_.Turned(reported_.x - shown_.x, content_.x),
-                               .delta_y = content_.Turned(reported_.y - shown_.y, content_.y),
-                               .is_drag = content_.is_drag});
-}
-
-// Content that is pulled past one end is no further from the other.
-RenderScrollView::Distances RenderScrollView::ToEnds() const {
-  const double offset = std::clamp(content_.main().offset(), 0.0, content_.main().Last());
-  return {offset, content_.main().Last() - offset};
-}
-
-// Each once, when it comes near.
-void RenderScrollView::ReportEnds() {
-  const Distances now = ToEnds(), before = std::exchange(to_ends_, now);
-  const auto tell = [&](OnPeer handler, double from, double to, double threshold) {
-    if (handler && from > threshold && to <= threshold) vm::CallHandler(handler, peer_);
-  };
-  tell(handlers_.to_upper, before.start, now.start, props_.upper_threshold);
-  tell(handlers_.to_lower, before.end, now.end, props_.lower_threshold);
 }
 
 // ---- Fingers and wheel ----------------------------------------------------------------------
@@ -467,7 +430,7 @@ void RenderScrollView::Released() {
   content_.x.LetGo();
   content_.y.LetGo();
   ComeBack();
-  if (is_moving_) StartAnimating();
+  if (news_.is_moving()) StartAnimating();
 }
 
 void RenderScrollView::ComeBack() {

@@ -5,6 +5,7 @@
 #include "framework/scroll/refresher.h"
 #include "framework/scroll/scroll_bar.h"
 #include "framework/scroll/scroll_content.h"
+#include "framework/scroll/scroll_news.h"
 #include "framework/scroll/scroll_partner.h"
 #include "framework/scroll/scroll_target.h"
 #include "framework/scroll/shared_scroll.h"
@@ -130,12 +131,6 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void Step(Axis& axis, double to, bool by_finger);
   // Has to be called when an axis has another offset: nothing else notices it.
   void Moved();
-  struct Distances {
-    double start = 0, end = 0;
-  };
-  Distances ToEnds() const;
-  void ReportEnds();
-  void Report(OnScroll handler);
 
   const Peer peer_;
   ScrollViewProps props_;
@@ -149,7 +144,8 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   ScrollContent content_;
   ScrollTarget target_;
   SharedScroll shared_;
-  Point shown_, reported_;  // offsets
+  ScrollNews news_;
+  Point shown_;  // offsets
   ScrollBar bar_;
   Refresher refresher_;
 
@@ -157,8 +153,6 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   bool was_led_ = false;       // by a scroll view in it, since the last frame
   bool leaves_drags_ = false;  // the scroll view in it takes the drags of both
   bool is_new_ = true;         // was never laid out
-  bool is_moving_ = false;
-  Distances to_ends_;  // as last told
 };
 
 }  // namespace framework
