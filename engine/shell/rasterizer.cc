@@ -1,6 +1,7 @@
 #include "engine/shell/rasterizer.h"
 
 #include <algorithm>
+#include <span>
 
 #include "engine/display_list/pixel.h"
 #include "engine/layers/changed_parts.h"
@@ -10,7 +11,16 @@
 
 namespace engine {
 namespace {
+
 int64_t NowMicros() { return tarnwell::base::TimePoint::Now().nanoseconds() / 1000; }
+
+// Looks at all of them: without a way out of the loop, compilers can compare several at once.
+bool IsReported(std::span<const uint32_t> row, std::span<const uint32_t> reported) {
+  uint32_t difference = 0;
+  for (size_t i = 0; i < row.size(); ++i) difference |= SwapRedAndBlue(row[i]) ^ reported[i];
+  return difference == 0;
+}
+
 }  // namespace
 
 void Rasterizer::Teardown() {
@@ -104,7 +114,7 @@ void Rasterizer::ReportPixels(const Bitmap& frame, const std::vector<IRect>& cha
       const auto row = frame.Row(y).subspan(part.left, part.Width());
       const std::span reported(&reported_pixels_[size_t(y) * frame.width() + part.left],
                                row.size());
-      has_changed = has_changed || !std::ranges::equal(row, reported, {}, SwapRedAndBlue);
+      has_changed = has_changed || !IsReported(row, reported);
       if (has_changed) std::ranges::transform(row, reported.begin(), SwapRedAndBlue);
     }
   }
