@@ -133,6 +133,11 @@ Mask CoverOf(const Shape& shape, const IRect& region) {
   return mask;
 }
 
+template <typename... Kinds>
+bool IsOneOf(const DlOperation& operation) {
+  return (std::holds_alternative<Kinds>(operation) || ...);
+}
+
 }  // namespace
 
 Painter::Painter(const PixelView& target, const IRect& picture, const DisplayList& list) {
@@ -149,16 +154,18 @@ Painter::Painter(const PixelView& target, const IRect& picture, const DisplayLis
 
 bool Painter::Continue(const std::function<bool()>& is_over) {
   while (!lists_.empty()) {
-    if (is_over && is_over()) return false;
     ListPlace& place = lists_.back();
     if (place.next == place.list->operations().size()) {
       lists_.pop_back();
       Restore();
       continue;
     }
-    const DlOperation& operation = place.list->operations()[place.next++];
-    if (!std::holds_alternative<op::Save>(operation) &&
-        !std::holds_alternative<op::Restore>(operation)) {
+    const DlOperation& operation = place.list->operations()[place.next];
+    // These take less time than the question, and a page has far more of them than of the others.
+    const bool is_quick = IsOneOf<op::Save, op::Restore, op::Transform, op::DrawList>(operation);
+    if (!is_quick && is_over && is_over()) return false;
+    ++place.next;
+    if (!IsOneOf<op::Save, op::Restore>(operation)) {
       if (!std::holds_alternative<op::Transform>(operation)) SettleTransform();
       if (state().hidden && !std::holds_alternative<op::SaveLayer>(operation)) continue;
     }

@@ -32,8 +32,8 @@ class DrawingInTurns {
   DrawingInTurns(const PixelView& target, const IRect& picture, const DisplayList& list);
   ~DrawingInTurns();
 
-  // Goes on until `is_over`, which is asked between any two operations; never if it is empty. True
-  // when all is drawn.
+  // Goes on until `is_over`, which is asked before each operation that may take long; never if it
+  // is empty. True when all is drawn.
   bool Continue(const std::function<bool()>& is_over);
 
  private:

@@ -77,7 +77,7 @@ TEST(Raster, TurnsMakeTheSamePictureAsOneGo) {
   DrawingInTurns drawing(PixelView::Of(*picture), {0, 0, 300, 200}, *list);
   int questions = 0, turns = 1;
   while (!drawing.Continue([&] { return ++questions % 2 == 0; })) ++turns;
-  EXPECT_GE(turns, static_cast<int>(list->operations().size()));
+  EXPECT_GT(turns, 5);
   EXPECT_EQ(LargestDifference(*picture, *DrawToBitmap(*list, 300, 200)), 0);
 }
 
