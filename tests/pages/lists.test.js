@@ -242,6 +242,7 @@ test('words stand where they stood when one comes back, whatever has been seen m
   });
   const picture = async () => {
     view.scrollIntoView(all[60]);
+    await until(async () => await scrollTop(view) > 1400, () => 'it never goes there'); // When all rows are there.
     await frame();
     return Buffer.from(buffer.subarray(8, 8 + 300 * 2 * 200 * 2 * 4));
   };
