@@ -126,15 +126,16 @@ async function another() {
   shell.destroyWindow(id);
 }
 
+// Of this process and those that it has started, `ps` among them.
 function state() {
-  const children = execFileSync('ps', ['--ppid', process.pid, '-o', 'rss=', '-o', 'comm='], { encoding: 'utf8' });
-  const painters = children.split('\n').filter((line) => line.endsWith('svg_painter'));
+  const which = ['--pid', process.pid, '--ppid', process.pid, '-o', 'rss='];
+  // No environment, for what loads a sanitizer here would stop `ps`.
+  const sizes = execFileSync('ps', which, { encoding: 'utf8', env: {} }).trim().split('\n');
   return {
-    MB: process.memoryUsage.rss() / 2 ** 20,
+    MB: sizes.reduce((sum, size) => sum + size / 2 ** 10, 0),
+    processes: sizes.length,
     threads: fs.readdirSync('/proc/self/task').length,
-    files: fs.readdirSync('/proc/self/fd').length - painters.length, // Each has a socket.
-    painters: painters.length,
-    MB_of_painters: painters.reduce((sum, line) => sum + parseInt(line) / 2 ** 10, 0),
+    files: fs.readdirSync('/proc/self/fd').length,
   };
 }
 
@@ -167,7 +168,9 @@ test(`${TIME / 60e3} minutes of use, with the seed ${seed}`, async () => {
     console.log(steps, 'steps;', Object.entries(least.at(-1)).map(([name, value]) => `${Math.round(value)} ${name}`).join(', '));
   }
   const [, , before, , , after] = least; // By then the caches are full.
-  for (const [name, most] of Object.entries({ MB: before.MB * 1.1, threads: before.threads, files: before.files })) {
+  for (const name in before) {
+    // SVGs are drawn by two processes, which come and go with a file each.
+    const most = name === 'MB' ? before.MB * 1.1 : before[name] + 2;
     ok(after[name] <= most, `${before[name]} ${name}, and later ${after[name]}`);
   }
 });
