@@ -64,7 +64,6 @@ void ScrollTarget::Arrive(const Axis& axis, double goal) {
 
 // The view follows the first row in sight that no script has put elsewhere, unless its box shows
 // another row by now.
-
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
   length_ = content_.main().content();
@@ -74,7 +73,7 @@ void ScrollTarget::Begin(bool has_sections) {
   const bool may_stay =
       content_.main().offset() > 0 && (content_.props.scroll_anchoring || has_sections);
   if (may_stay || holds_) AddAnchors(content_.view.children());
-  // Scripts may hold what they have put there anew as a whole.
+  // Who holds the position may have put all rows there anew. Those that weren't moved come first.
   std::ranges::stable_partition(anchors_,
                                 [](const Anchor& anchor) { return !WasMoved(*anchor.row); });
 }
@@ -144,6 +143,7 @@ bool ScrollTarget::HasRoom(const RenderObject& box) const {
   const double whole = &box == &content_.view ? content_.length() : content_.LengthOf(box);
   double filled = 0;
   for (const RenderObject* part = box.first_child(); part; part = part->next_sibling()) {
+    if (part->IsGone()) continue;
     const double length = content_.LengthOf(*part);
     const auto* node = length > view ? dynamic_cast<const RenderLayoutNode*>(part) : nullptr;
     if (node && node->IsEmpty() && length < whole) return true;
