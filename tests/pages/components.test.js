@@ -182,7 +182,7 @@ test('a script that repeats what it heard never turns pages back', async () => {
   };
   eq(await change(() => w.setAttribute('current', 0)), [0, 0]);
   // A finger catches the page on its way and takes it back.
-  w.setAttribute('duration', 20e3);
+  w.setAttribute('duration', 100e3);
   w.setAttribute('current', 1);
   await until(() => px(299, 50)[0] === 20, () => 'no page comes');
   eq(await change(() => flick(20, 250, 80)), [0, 2]);
