@@ -8,7 +8,7 @@ const fs = require('node:fs');
 const path = require('node:path');
 const { test, after } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { addon, boot, page, el, t, animation, frame, drag, type, key, once, routeDone, ok } = require('./page.js');
+const { addon, boot, page, el, t, animation, frame, drag, type, key, once, routeDone, gc, ok } = require('./page.js');
 const { RandomPage } = require('./random_page.js');
 const { worklet, startWorklets } = require('./worklet.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
@@ -78,7 +78,7 @@ async function fill(shown) {
   }
 }
 
-const closed = (left) => left.forEach(({ leave }) => leave());
+const closed = (left) => left.forEach(({ leave }) => leave?.());
 
 async function go(route) {
   const id = ++number, options = { backgroundColorContent: '#fff' };
@@ -92,7 +92,7 @@ async function go(route) {
   if (route === 'notifyRedirectTo') closed(pages.splice(-1));
   else if (route !== 'notifyNavigateTo') closed(pages.splice(0));
   pages.push(shown);
-  await fill(shown);
+  return shown;
 }
 
 async function back() {
@@ -128,11 +128,12 @@ async function another() {
 
 // Of this process and those that it has started, `ps` among them.
 function state() {
+  gc();
   const which = ['--pid', process.pid, '--ppid', process.pid, '-o', 'rss='];
   // No environment, for what loads a sanitizer here would stop `ps`.
   const sizes = execFileSync('ps', which, { encoding: 'utf8', env: {} }).trim().split('\n');
   return {
-    MB: sizes.reduce((sum, size) => sum + size / 2 ** 10, 0),
+    MB: Math.round(sizes.reduce((sum, size) => sum + size / 2 ** 10, 0)),
     processes: sizes.length,
     threads: fs.readdirSync('/proc/self/task').length,
     files: fs.readdirSync('/proc/self/fd').length,
@@ -152,22 +153,22 @@ test(`${TIME / 60e3} minutes of use, with the seed ${seed}`, async () => {
   W = startWorklets();
   await go('notifyAppLaunch');
 
-  // The least of each sixth counts: what is free is given back now and then.
-  const least = [];
+  const states = [];
   let steps = 0;
   for (let sixth = 1; sixth <= 6; sixth++) {
-    const states = [];
     for (const end = Date.now() + TIME / 6; Date.now() < end; steps++) {
       if (pages.length > 1 && chance(0.5)) await back();
       else if (chance(0.2)) await another();
-      else await go(pick(...Array(3).fill('notifyNavigateTo'), 'notifyRedirectTo', 'notifyReLaunch', 'notifyAutoReLaunch'));
-      states.push(state());
+      else await fill(await go(pick(...Array(3).fill('notifyNavigateTo'), 'notifyRedirectTo', 'notifyReLaunch', 'notifyAutoReLaunch')));
       if (chance(0.05)) await sleep(1000);
     }
-    least.push(Object.fromEntries(Object.keys(states[0]).map((name) => [name, Math.min(...states.map((state) => state[name]))])));
-    console.log(steps, 'steps;', Object.entries(least.at(-1)).map(([name, value]) => `${Math.round(value)} ${name}`).join(', '));
+    // What pages and windows have taken is given back when no other has gone for ten seconds.
+    await go('notifyReLaunch');
+    await sleep(15e3);
+    states.push(state());
+    console.log(steps, 'steps;', Object.entries(states.at(-1)).map(([name, value]) => `${value} ${name}`).join(', '));
   }
-  const [, , before, , , after] = least; // By then the caches are full.
+  const [, , before, , , after] = states; // By then the caches are full.
   for (const name in before) {
     // SVGs are drawn by two processes, which come and go with a file each.
     const most = name === 'MB' ? before.MB * 1.1 : before[name] + 2;
