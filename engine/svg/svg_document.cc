@@ -34,18 +34,19 @@ class PainterProcess {
   }
 
   // Returns the error, if any.
-  std::string Ask(const SvgRequest& request, const void* text, SvgAnswer& answer, Bitmap* picture) {
+  std::string Ask(const SvgRequest& request, const void* text, SvgAnswer& answer,
+                  Bitmap* picture = nullptr, const std::atomic<bool>* is_unwanted = nullptr) {
     // Others may have ended it since.
     if (process_ != 0 && waitpid(process_, nullptr, WNOHANG) != 0) Forget();
     if (process_ == 0 && !Start()) return "svg_painter can't be started";
     if (SendAll(socket_, &request, sizeof request) && SendAll(socket_, text, request.text_size) &&
-        WaitForAnswer() && ReceiveAll(socket_, &answer, sizeof answer) &&
+        WaitForAnswer(is_unwanted) && ReceiveAll(socket_, &answer, sizeof answer) &&
         (!picture || *answer.error ||
          ReceiveAll(socket_, picture->Row(0).data(), picture->byte_size()))) {
       return answer.error;
     }
     const int status = End();
-    if (Thread::IsAwaited()) return "the program ends";
+    if (NobodyWants(is_unwanted)) return "nobody wants it any more";
     return WIFSIGNALED(status) && WTERMSIG(status) == SIGPROF ? "it takes too long to draw"
                                                               : "it is too much for librsvg";
   }
@@ -90,12 +91,17 @@ class PainterProcess {
     return "it ends at once";
   }
 
-  // False: somebody waits for this thread, and so it won't.
-  bool WaitForAnswer() {
+  // Somebody who waits for this thread wants nothing else.
+  static bool NobodyWants(const std::atomic<bool>* is_unwanted) {
+    return Thread::IsAwaited() || (is_unwanted && *is_unwanted);
+  }
+
+  // False: nobody wants it any more.
+  bool WaitForAnswer(const std::atomic<bool>* is_unwanted) {
     constexpr int kInterval = 50;  // milliseconds
     pollfd answer{socket_, POLLIN, 0};
     while (poll(&answer, 1, kInterval) <= 0) {
-      if (Thread::IsAwaited()) return false;
+      if (NobodyWants(is_unwanted)) return false;
     }
     return true;
   }
@@ -126,7 +132,7 @@ std::unique_ptr<SvgDocument> SvgDocument::Parse(std::span<const uint8_t> text,
                                                 std::chrono::milliseconds patience) {
   SvgAnswer answer;
   const SvgRequest request{.text_size = text.size(), .patience = patience.count()};
-  const std::string error = painter.Ask(request, text.data(), answer, nullptr);
+  const std::string error = painter.Ask(request, text.data(), answer);
   if (!error.empty() && !is_painter_missing) {
     TARNWELL_LOG(kError) << "An SVG is left out: " << error;
   }
@@ -149,7 +155,8 @@ std::optional<SvgDocument::Size> SvgDocument::view_box_size() const {
 
 std::shared_ptr<Bitmap> SvgDocument::Draw(int width, int height, double horizontal_scale,
                                           double vertical_scale, std::string& error,
-                                          std::chrono::milliseconds patience) {
+                                          std::chrono::milliseconds patience,
+                                          const std::atomic<bool>* is_unwanted) {
   const auto bitmap = Bitmap::Allocate(width, height);
   if (!bitmap) {
     error = "no memory for the wanted size";
@@ -170,7 +177,7 @@ std::shared_ptr<Bitmap> SvgDocument::Draw(int width, int height, double horizont
                            .viewport_height = own_height,
                            .patience = patience.count()};
   SvgAnswer answer;
-  error = painter.Ask(request, text_.data(), answer, bitmap.get());
+  error = painter.Ask(request, text_.data(), answer, bitmap.get(), is_unwanted);
   return error.empty() ? bitmap : nullptr;
 }
 

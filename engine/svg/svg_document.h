@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -40,10 +41,11 @@ class SvgDocument {
   void set_container_size(Size size) { container_size_ = size; }
 
   // A picture with the document at its own size times the scales, from the top left corner. Null
-  // with the reason when that isn't possible or takes longer than `patience`.
+  // with the reason when that isn't possible, takes longer than `patience` or gets unwanted.
   std::shared_ptr<Bitmap> Draw(int width, int height, double horizontal_scale,
                                double vertical_scale, std::string& error,
-                               std::chrono::milliseconds patience = kPatience);
+                               std::chrono::milliseconds patience = kPatience,
+                               const std::atomic<bool>* is_unwanted = nullptr);
 
  private:
   SvgDocument(std::span<const uint8_t> text, const SvgAnswer& dimensions)

@@ -143,7 +143,7 @@ for (const exit_code of [0, 3]) {
 // Opens a page with an SVG for each of these, all in the same place. `ended` is called whenever one is there or
 // has failed, with what has been heard of all so far, and the image.
 const SVGS = `
-  const frame = Buffer.from(new ArrayBuffer(8 + size));
+  const frame = Buffer.from(new ArrayBuffer(8 + size)), images = {};
   const show_svgs = (contents, ended) => {
     shell.setLoadResourceAsyncCallback(({ path, request_id }) => {
       const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">' + contents[path] + '</svg>';
@@ -153,14 +153,13 @@ const SVGS = `
       const context = new TarnwellGlobal.PageContext(1, 1);
       shell.notifyAppLaunch(1, 1, {});
       const root = context.createElement('empty', 'view');
-      const names = new Map(), heard = {};
+      const heard = {};
       TarnwellGlobal.runtime.registerTriggerEventCallback((image, event) => {
-        heard[names.get(image)] = event;
+        heard[Object.keys(images).find((name) => images[name] === image)] = event;
         ended(heard, image);
       });
       for (const name in contents) {
-        const image = context.createElement('empty', 'image');
-        names.set(image, name);
+        const image = images[name] = context.createElement('empty', 'image');
         image.setStyle('position:absolute;width:20px;height:10px');
         image.setAttribute('src', name);
         root.appendChild(image);
@@ -174,26 +173,26 @@ const SVGS = `
 test('SVGs that are made to do harm are missing, and hold up nothing else', async () => {
   const { end, said, log } = await run(`${SVGS}
     const rect = '<rect width="9" height="9" fill="red"/>';
-    let endless = rect;
-    for (let i = 0; i < 30; i++) {
-      const masked = ' mask="url(#m' + i + ')"';
-      endless = '<mask id="m' + i + '">' + endless + '</mask><g' + masked + '>' + rect.replace('/', masked + '/') + '</g>';
-    }
+    const filtered = (filter) => '<filter id="f">' + filter + '</filter><g filter="url(#f)">' + rect + '</g>';
+    const endless = filtered('<feTurbulence baseFrequency=".1" numOctaves="1000000000"/>');
     show_svgs({
       endless,
-      fatal: '<filter id="f"><feFlood width="0"/><feTile/></filter><g filter="url(#f)">' + rect + '</g>',
+      replaced: endless,
+      fatal: filtered('<feFlood width="0"/><feTile/>'),
       unreadable: '<style>' + ':not('.repeat(3e4) + 'a' + ')'.repeat(3e4) + '{}</style>',
       good: rect,
     }, (heard) => {
-      if (Object.keys(heard).length < 3) return;
+      if (Object.keys(heard).length < 4) return;
       const shown = setInterval(() => {
         if (frame.readUInt32BE(8) !== 0xff0000ff) return;
         clearInterval(shown);
         shell.destroyWindow(1);
         say(heard);
       }, 2);
-    });`);
-  eq([end, said], [0, [[{ fatal: 'error', unreadable: 'error', good: 'load' }]]], log);
+    });
+    // No more than two are drawn at once, so the next one would wait for those that take all time.
+    setTimeout(() => images.replaced.setAttribute('src', 'another'), 300);`);
+  eq([end, said], [0, [[{ replaced: 'load', fatal: 'error', unreadable: 'error', good: 'load' }]]], log);
   for (const name of ['fatal', 'unreadable']) ok(log.includes(`load ${name} fail`), log);
   // The window and the process have ended in the middle of the endless one.
   ok(!log.includes('it takes too long to draw'), log);

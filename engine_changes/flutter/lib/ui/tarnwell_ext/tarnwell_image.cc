@@ -146,7 +146,9 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
     const auto draw = [this, drawing] {
       std::string error;
       drawing->picture = DlImage::FromBitmap(Draw(drawing->wanted, error));
-      if (!drawing->picture) TARNWELL_LOG(kError) << "An image can't be drawn: " << error;
+      if (!drawing->picture && !is_unwanted) {
+        TARNWELL_LOG(kError) << "An image can't be drawn: " << error;
+      }
     };
     is_drawing = true;
     is_asked_again = false;
@@ -178,6 +180,7 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
   bool is_drawing = false;
   bool is_asked_again = false;  // while it is being drawn
   bool has_failed = false;
+  std::atomic<bool> is_unwanted = false;  // The image has gone.
   std::function<void()> on_frame;
   CanvasImage frame;  // the current one
 };
@@ -268,7 +271,8 @@ class TarnwellImage::SvgFrames : public State {
     // All of it, also the broken part of a pixel that `size` leaves out.
     const SvgDocument::Size whole = document_->size();
     return document_->Draw(wanted.width, wanted.height, wanted.width / whole.width,
-                           wanted.height / whole.height, error);
+                           wanted.height / whole.height, error, SvgDocument::kPatience,
+                           &is_unwanted);
   }
 
   void DidDraw(PixelSize wanted, bool succeeded) override {
@@ -328,7 +332,10 @@ TarnwellImage::TarnwellImage(std::shared_ptr<const void> owner, std::span<const 
 }
 
 // A drawing that goes on tells nobody.
-TarnwellImage::~TarnwellImage() { state_->on_frame = nullptr; }
+TarnwellImage::~TarnwellImage() {
+  state_->is_unwanted = true;
+  state_->on_frame = nullptr;
+}
 
 bool TarnwellImage::Prepare() { return state_->Prepare(); }
 void TarnwellImage::SetTargetWH(int width, int height) { state_->SetTarget({width, height}); }
