@@ -37,7 +37,8 @@ ShadowTree::ShadowTree(Host host, StyleSink& sink)
 }
 
 StyleEngine::Host ShadowTree::HostOfStyleEngine() {
-  return {.parser = host_.parser,
+  return {.tree = this,
+          .parser = host_.parser,
           .feature_flags = host_.feature_flags,
           .color_scheme = host_.color_scheme,
           .mark_tree = [this] { MarkNeedsRecalcStyle(); },

@@ -324,7 +324,8 @@ void StyleEngine::RecalcStyle(css::CSSApplyContext context, const ShadowNode* pa
 
   StylePass pass(resolver_, rules_, context_, page_root, sink_);
   for (const base::RefPtr<ShadowNode>& node : nodes) {
-    if (node->IsConnected() && node->IsInflated() &&
+    // One that has moved into another page since looks as that one says.
+    if (node->IsConnected() && node->tree() == host_.tree && node->IsInflated() &&
         node->HasFlag(ShadowNodeFlags::kStyleChangeMask)) {
       pass.RecalcStyle(*node);
     }

@@ -19,6 +19,7 @@
 namespace tarnwell {
 
 class ShadowNode;
+class ShadowTree;
 class StyleSink;
 struct ScopedClass;
 
@@ -34,6 +35,7 @@ class StyleEngine {
  public:
   // What the runtime gives. Without a parser, because the runtime has gone, nothing is done.
   struct Host {
+    const ShadowTree* tree;
     std::shared_ptr<css::CSSParser> parser;
     FeatureFlags feature_flags;
     ColorScheme color_scheme = ColorScheme::kLight;

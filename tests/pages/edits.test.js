@@ -1,7 +1,7 @@
 // A page that was edited at random looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, t, frame, px, rect, h, once, gc, eq, RED, WHITE } = require('./page.js');
+const { boot, page, el, t, frame, px, rect, h, once, gc, eq, RED, BLUE, WHITE } = require('./page.js');
 const { RandomPage } = require('./random_page.js');
 
 const WIDTH = 200, HEIGHT = 300;
@@ -58,6 +58,21 @@ test('what is in a box comes with it, out of a text and into another page', asyn
   root.appendChild(around);
   await frame();
   eq((await rect(box)).x, 5);
+});
+
+test('an element that changes and moves into another page at once looks as that one says', async () => {
+  const last = await page();
+  last.ctx.appendStyleSheet('.card{background-color:#f00}');
+  const card = el('view', 'width:50px;height:50px');
+  await frame();
+  const { ctx, root } = await page();
+  ctx.appendStyleSheet('.card{background-color:#00f}');
+  await frame();
+  card.setClass('card');
+  root.appendChild(card);
+  await frame();
+  eq(px(10, 10), BLUE);
+  last.root.appendChild(card); // Keeps its page up to here.
 });
 
 test('words follow the boxes among them', async () => {
