@@ -91,19 +91,17 @@ WidgetBatch& WidgetSink::batch() {
   return *batch_;
 }
 
-WidgetOperation& WidgetSink::AddOperation(WidgetOperation operation,
-                                          std::initializer_list<ShadowNode*> children) {
+void WidgetSink::AddOperation(WidgetOperation operation,
+                              std::initializer_list<ShadowNode*> children) {
   WidgetBatch& batch = this->batch();
   operation.first_child = static_cast<uint32_t>(batch.children.size());
-  WidgetOperation& added = batch.operations.emplace_back(std::move(operation));
-  for (ShadowNode* child : children) AddChild(added, *child);
-  return added;
+  batch.operations.push_back(std::move(operation));
+  for (ShadowNode* child : children) AddChild(*child);
 }
 
-// Only to the last one, whose children stand at the end.
-void WidgetSink::AddChild(WidgetOperation& operation, ShadowNode& child) {
+void WidgetSink::AddChild(ShadowNode& child) {
   batch_->children.push_back(ChainOf(child));
-  ++operation.child_count;
+  ++batch_->operations.back().child_count;
 }
 
 void WidgetSink::EndUpdate() {
@@ -185,11 +183,11 @@ void WidgetSink::Connected(ShadowNode& node) {
   const bool is_top = !node.parent() || IsApart(node);
   if (!node.children_changed() && !is_top) return;
 
-  WidgetOperation& link = AddOperation({.kind = WidgetOperation::Kind::kConnectWidgetLink,
-                                        .is_mounted_by_itself = is_top,
-                                        .parent = ChainOf(node)});
+  AddOperation({.kind = WidgetOperation::Kind::kConnectWidgetLink,
+                .is_mounted_by_itself = is_top,
+                .parent = ChainOf(node)});
   const auto add = [&](ShadowNode* child) {
-    if (child && !IsApart(*child)) AddChild(link, *child);
+    if (child && !IsApart(*child)) AddChild(*child);
   };
   add(node.pseudo_node(css::PseudoElementType::kBefore));
   for (ShadowNode* child = node.first_child(); child; child = child->next_sibling()) add(child);
@@ -217,13 +215,12 @@ void WidgetSink::Inserted(ShadowNode& parent, std::span<ShadowNode* const> child
 
   using enum WidgetOperation::Kind;
   const bool is_fragment = children.size() > 1;
-  WidgetOperation& operation =
-      AddOperation({.kind = next ? (is_fragment ? kInsertFragmentBefore : kInsertBefore)
-                                 : (is_fragment ? kAppendFragment : kAppendChild),
-                    .parent = ChainOf(parent),
-                    .reference = next ? ChainOf(*next) : nullptr});
+  AddOperation({.kind = next ? (is_fragment ? kInsertFragmentBefore : kInsertBefore)
+                             : (is_fragment ? kAppendFragment : kAppendChild),
+                .parent = ChainOf(parent),
+                .reference = next ? ChainOf(*next) : nullptr});
   for (ShadowNode* child : children) {
-    if (!IsApart(*child)) AddChild(operation, *child);
+    if (!IsApart(*child)) AddChild(*child);
   }
 }
 
@@ -255,8 +252,8 @@ void WidgetSink::RecalcPositionFixed() {
   fixed_nodes_changed_ = false;
   has_fixed_nodes_ = false;
 
-  WidgetOperation& update = AddOperation({.kind = WidgetOperation::Kind::kUpdatePositionFixed,
-                                          .parent = ChainOf(*tree_->root_container())});
+  AddOperation({.kind = WidgetOperation::Kind::kUpdatePositionFixed,
+                .parent = ChainOf(*tree_->root_container())});
   constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
   const auto depth_if_hidden = [](const ShadowNode& node) {
     return IsHidden(node.style_data.computed.get()) ? node.depth() : kNowhere;
@@ -270,7 +267,7 @@ void WidgetSink::RecalcPositionFixed() {
     has_fixed_nodes_ = true;
     if (is_hidden) return true;
     node.SetFlag(ShadowNodeFlags::kPositionFixed);
-    AddChild(update, node);
+    AddChild(node);
     return true;
   });
 }

@@ -53,9 +53,8 @@ class WidgetSink : public StyleSink {
 
  private:
   WidgetBatch& batch();
-  WidgetOperation& AddOperation(WidgetOperation operation,
-                                std::initializer_list<ShadowNode*> children = {});
-  void AddChild(WidgetOperation& operation, ShadowNode& child);
+  void AddOperation(WidgetOperation operation, std::initializer_list<ShadowNode*> children = {});
+  void AddChild(ShadowNode& child);  // To the last operation.
   void UpdatePseudoNode(ShadowNode& host, css::PseudoElementType type);
   void RemovePseudoNode(ShadowNode& host, PseudoNode& node);
   base::RefPtr<PseudoNode> InsertPseudoNode(ShadowNode& host, css::PseudoElementType type,
