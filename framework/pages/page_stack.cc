@@ -392,6 +392,7 @@ void AttachPage(const PageAttachment& attachment) {
 
 void DeclarePages(Slots& slots) {
   slots.On<Slot::kAttachPage, AttachPage>();
+  slots.On<Slot::kIsInPage, [](const RenderObject& object) { return object.IsIn(Pages()); }>();
   slots.On<Slot::kPopPages, [](int32_t delta, bool animated, uint32_t callback_id) {
     Pages().Pop(delta, animated, callback_id);
   }>();

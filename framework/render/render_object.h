@@ -124,6 +124,7 @@ class RenderObject : public vm::NativeObject {
   }
   // Whether it is part of a page or bar, as of the last frame.
   bool attached() const { return attached_; }
+  bool IsIn(const RenderObject& other) const;
 
   // The child leaves the place where it was. Null: at the end.
   void Insert(RenderObject& child, RenderObject* before);
@@ -292,7 +293,6 @@ class RenderObject : public vm::NativeObject {
   }
   Point rest() const { return painted_ ? painted_->rest : Point(); }
 
-  bool IsIn(const RenderObject& other) const;
   void Link(RenderObject& child, RenderObject* before);
   void Unlink(RenderObject& child);
   TransformationMatrix FromPlace() const;

@@ -37,7 +37,6 @@ struct PushedPage {
   PageRouteConfig route_config;
   // The render object of the page's root, and of its host's; null: not mounted. UI thread.
   std::function<ObjectOrNull()> page, host;
-  base::Closure take_down;  // At the window's end. UI thread.
   base::Closure on_attached;
 };
 

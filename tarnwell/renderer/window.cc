@@ -1,5 +1,6 @@
 #include "tarnwell/renderer/window.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "tarnwell/animation/worklet/keyboard_animation_controller.h"
@@ -41,6 +42,13 @@ std::optional<PageAttachment> AttachmentOf(const PushedPage& page) {
                         .route_config = page.route_config,
                         .host = host ? host : Dart_Null_DL(),
                         .page = root};
+}
+
+bool IsShown(const WidgetSurroundings& document) {
+  return std::ranges::any_of(document.chains, [&](const WidgetManager* chain) {
+    const Widget* head = chain->head();
+    return head && head->IsMounted() && document.slots.Call<Slot::kIsInPage>(head->object());
+  });
 }
 
 // Milliseconds that a text waits for a font.
@@ -102,10 +110,9 @@ void Window::OnReady(base::RefPtr<FlutterEngine> engine) {
 
 void Window::Shutdown() {
   const auto take_down = [](Window& window) {
-    for (std::optional<PushedPage>& bar : window.bars_) {
-      if (bar && bar->take_down) bar->take_down();
+    for (const auto& weak : window.documents_) {
+      if (const auto document = weak.lock()) WidgetManager::TakeDownAll(*document);
     }
-    for (const auto& [number, page] : std::exchange(window.take_down_pages_, {})) page();
     window.data_->slots.Call<Slot::kShutdownWindow>();
   };
   if (engine_) RunInIsolate(take_down);
@@ -115,9 +122,30 @@ void Window::Shutdown() {
 
 // --- Pages and bars ---
 
+void Window::AddDocument(std::weak_ptr<const WidgetSurroundings> document) {
+  TakeDownEndedDocuments();  // Of pages that have left since.
+  documents_.push_back(std::move(document));
+}
+
+void Window::EndDocument(const WidgetSurroundings& document) {
+  document.has_ended = true;
+  TakeDownEndedDocuments();
+}
+
+void Window::TakeDownEndedDocuments() {
+  std::erase_if(documents_, [this](const auto& weak) {
+    const auto document = weak.lock();
+    if (!document) return true;
+    if (!document->has_ended || IsShown(*document)) return false;
+    WidgetManager::TakeDownAll(*document);
+    std::erase_if(operation_widgets,
+                  [&](const auto& entry) { return entry.second->surroundings() == document; });
+    return true;
+  });
+}
+
 void Window::AttachPageWidget(const RouteEvent& event, const PushedPage& page) {
   AttachWaitingPage();  // Or it would cover the new one later.
-  if (page.take_down) take_down_pages_.emplace_back(page.number, page.take_down);
   if (event.type != RouteType::kAppLaunch || !MayHaveSplash(event) || !preload_barrier_) {
     return Attach(event, page);
   }
@@ -161,9 +189,6 @@ void Window::Attach(const RouteEvent& event, const PushedPage& page) {
 
 void Window::UpdatePage(const PushedPage& page) {
   AttachWaitingPage();
-  for (auto& [number, take_down] : take_down_pages_) {
-    if (number == page.number) take_down = page.take_down;
-  }
   if (auto attachment = AttachmentOf(page)) {
     attachment->is_there = true;
     data_->slots.Call<Slot::kAttachPage>(*attachment);
@@ -173,7 +198,6 @@ void Window::UpdatePage(const PushedPage& page) {
 // What it had taken is given back when no other page has gone for a while: as long as people go
 // from page to page, the next one needs as much again.
 void Window::ForgetPage(uint32_t number) {
-  std::erase_if(take_down_pages_, [number](const auto& page) { return page.first == number; });
   last_forgotten_ = number;
   task_runners_.ui->PostDelayedTask(
       [weak = weak_from_this(), number] {
@@ -194,7 +218,6 @@ void Window::AttachBar(Bar bar, PushedPage content) {
       TARNWELL_LOG(kError) << "A bar has no render object and can't be shown";
     }
     if (content.on_attached) content.on_attached();
-    window.bars_[static_cast<size_t>(bar)] = content;
   });
 }
 

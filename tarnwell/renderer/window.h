@@ -4,10 +4,8 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "tarnwell/base/closure.h"
@@ -27,6 +25,7 @@ class Runtime;
 class WorkletEvents;
 class WidgetManager;
 class WorkletAnimationController;
+struct WidgetSurroundings;
 enum class FontDisplay : uint8_t;
 
 // The renderer's side of one window, and the only way into the framework. UI thread.
@@ -52,6 +51,10 @@ class Window : public std::enable_shared_from_this<Window> {
 
   // --- Pages and bars ---
 
+  // Scripts may keep elements of a document for ever. Their widgets go when it has ended and isn't
+  // shown any more, or with the window: a single one would keep all that was shown around it.
+  void AddDocument(std::weak_ptr<const WidgetSurroundings> document);
+  void EndDocument(const WidgetSurroundings& document);
   void AttachPageWidget(const RouteEvent& event, const PushedPage& page);  // By the router.
   void UpdatePage(const PushedPage& page);  // It has other roots now.
   void ForgetPage(uint32_t number);
@@ -77,6 +80,7 @@ class Window : public std::enable_shared_from_this<Window> {
   std::unordered_map<uint32_t, base::RefPtr<WidgetManager>> operation_widgets;  // By view tag.
 
  private:
+  void TakeDownEndedDocuments();
   void Attach(const RouteEvent& event, const PushedPage& page);
   void AttachWaitingPage();
 
@@ -94,9 +98,8 @@ class Window : public std::enable_shared_from_this<Window> {
   uint32_t last_forgotten_ = 0;  // page
 
   std::function<bool(base::Closure)> preload_barrier_;
-  std::shared_ptr<const base::Closure> waiting_page_;                // For its images.
-  std::vector<std::pair<uint32_t, base::Closure>> take_down_pages_;  // By number.
-  std::optional<PushedPage> bars_[2];
+  std::shared_ptr<const base::Closure> waiting_page_;  // For its images.
+  std::vector<std::weak_ptr<const WidgetSurroundings>> documents_;
 };
 
 // Any thread may hold one.

@@ -56,7 +56,8 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
       link_(std::make_shared<Link>(this, runtime.task_runners().js)),
       scheduler_(std::make_shared<Scheduler>(runtime.task_runners().js, runtime.task_runners().ui,
                                              RunIn(window_))),
-      sink_(std::make_unique<WidgetSink>(scheduler_, SurroundingsIn(window_, runtime), flags,
+      surroundings_(SurroundingsIn(window_, runtime)),
+      sink_(std::make_unique<WidgetSink>(scheduler_, surroundings_, flags,
                                          base::MakeRefCounted<CSSAnimationController>(
                                              runtime.GetWeakPtr(), window_, runtime.task_runners())
                                              .get())),
@@ -75,6 +76,9 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
   SetViewport(metrics.viewport, metrics.safe_area);
   tree_->SetAccessibilityEnabled(runtime.accessibility_enabled());
 
+  window_.RunInIsolate([surroundings = std::weak_ptr(surroundings_)](Window& window) {
+    window.AddDocument(surroundings);
+  });
   // The first page waits for its images.
   window_.RunInIsolate([weak = image_preloader_->GetWeakPtr()](Window& window) {
     window.SetPreloadBarrier([weak](base::Closure done) {
@@ -100,7 +104,12 @@ Document::Document(Runtime& runtime, WindowRef window, FeatureFlags flags)
       [this](bool enabled) { tree_->SetAccessibilityEnabled(enabled); }));
 }
 
-Document::~Document() { link_->document = nullptr; }
+Document::~Document() {
+  link_->document = nullptr;
+  scheduler_->PostUITask([window = window_, surroundings = surroundings_] {
+    window.RunInIsolate([surroundings](Window& window) { window.EndDocument(*surroundings); });
+  });
+}
 
 void Document::SetViewport(Size size, EdgeInsets safe_area) { tree_->SetViewport(size, safe_area); }
 
@@ -137,11 +146,6 @@ void Document::FillPage(PushedPage& page) const {
   const RootWidgets roots = root_widgets();
   page.page = object_of(roots.page);
   page.host = object_of(roots.host);
-  page.take_down = [roots] {
-    for (const auto& chain : {roots.host, roots.page}) {
-      if (chain && chain->head()) chain->head()->UnmountSubtree();
-    }
-  };
 }
 
 }  // namespace tarnwell

@@ -47,7 +47,7 @@ class Document {
   };
   RootWidgets root_widgets() const;
 
-  // Its functions `page`, `host` and `take_down`.
+  // Its functions `page` and `host`.
   void FillPage(PushedPage& page) const;
 
   // Behind the next update, when the widgets show it. UI thread.
@@ -61,6 +61,7 @@ class Document {
   const WindowRef window_;
   const std::shared_ptr<Link> link_;
   const std::shared_ptr<Scheduler> scheduler_;
+  const std::shared_ptr<const WidgetSurroundings> surroundings_;
   const std::unique_ptr<WidgetSink> sink_;
   const base::RefPtr<ImagePreloader> image_preloader_;
   const base::RefPtr<ShadowTree> tree_;

@@ -28,7 +28,6 @@ class PseudoNode;
 class ShadowTree;
 class Widget;
 struct ShadowContext;
-struct WindowRef;
 
 namespace css {
 enum class PseudoElementType : uint8_t;
@@ -192,9 +191,6 @@ class ShadowNode : public Node {
   // Null when it has gone. The listener is its geometry.
   static ShadowNode* FromViewTag(uint32_t tag);
   static GeometryListener* ListenerOf(uint32_t tag);
-  // What scripts have taken out of its pages, or keep of those that have gone: nobody else would
-  // take the widgets down. Before the window ends.
-  static void LeaveWindow(const WindowRef& window);
 
   // An empty shell, which only the UI thread opens.
   WidgetManager& widgets();

@@ -2,9 +2,7 @@
 #include <memory>
 #include <unordered_map>
 #include <utility>
-#include <vector>
 
-#include "tarnwell/renderer/window.h"
 #include "tarnwell/shadow/pseudo_node.h"
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/shadow/shadow_tree.h"
@@ -106,16 +104,6 @@ void ShadowNode::DropWidgets() {
   style_data.computed = nullptr;
   if (geometry_) geometry_->AskAgain();
   MarkChildrenChanged();
-}
-
-void ShadowNode::LeaveWindow(const WindowRef& window) {
-  std::vector<base::RefPtr<ShadowNode>> outside;
-  for (const auto& [tag, node] : InflatedNodes()) {
-    const ShadowTree* tree = node->tree();
-    const WindowRef* own = tree ? tree->sink().window() : nullptr;
-    if (!node->IsConnected() && (!own || own->data == window.data)) outside.emplace_back(node);
-  }
-  for (const auto& node : outside) node->DropWidgets();
 }
 
 WidgetMaker ShadowNode::Inflate() {

@@ -32,10 +32,7 @@ class SizedByChild : public WrapperWidget, public LayoutMeasurable {
   }
 
   void ChildBecameDirty(const Widget& child) override {
-    if (&child != first_child()) return;
-    // Also when something in it ends, which may happen outside of the isolate.
-    surroundings().window.RunInIsolate(
-        [self = base::RefPtr(this)](Window&) { self->MarkDirty(); });
+    if (&child == first_child()) MarkDirty();
   }
   void InsertBefore(Widget& child, Widget* before) override {
     WrapperWidget::InsertBefore(child, before);

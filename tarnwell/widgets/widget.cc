@@ -141,20 +141,6 @@ void Widget::ReleaseAfterCollection() const {
   runner->PostTask([freed = std::move(freed)] {});
 }
 
-void Widget::UnmountSubtree() {
-  Widget* widget = this;
-  while (true) {
-    widget->Unmount();
-    if (widget->first_child_) {
-      widget = widget->first_child_;
-      continue;
-    }
-    while (widget != this && !widget->next_sibling_) widget = widget->parent_;
-    if (widget == this) return;
-    widget = widget->next_sibling_;
-  }
-}
-
 // --- Wrappers ---
 
 ObjectOrNull WrapperWidget::FirstChildObject() const {

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/css_property_id.h"
@@ -99,6 +100,9 @@ struct WidgetSurroundings {
   mutable float root_font_size = 16;
   mutable FeatureFlags feature_flags{};
 
+  // Nothing changes any more, though it may be shown for a while. UI thread.
+  mutable bool has_ended = false;
+  mutable std::vector<WidgetManager*> chains{};  // The open ones. UI thread.
   // Chains that nobody holds any more, on their way to the UI thread in one task.
   struct DroppedChains;
   mutable std::mutex mutex{};
@@ -162,7 +166,6 @@ class Widget : public base::RefCountedThreadSafe<Widget> {
   void PerformMount();
   // The render object stays as long as the framework uses it, and keeps the widget.
   void Unmount();
-  void UnmountSubtree();  // At a window's end.
   // The node has gone.
   void LeaveChain();
 

@@ -15,9 +15,9 @@ namespace tarnwell {
 
 struct WidgetSurroundings::DroppedChains {
   ~DroppedChains() {
-    for (const WidgetManager* chain : chains) delete chain;
+    for (WidgetManager* chain : chains) delete chain;
   }
-  std::vector<const WidgetManager*> chains;
+  std::vector<WidgetManager*> chains;
 };
 
 void WidgetManager::Release() const {
@@ -28,43 +28,58 @@ void WidgetManager::Release() const {
   }
   const std::shared_ptr<const WidgetSurroundings> surroundings = surroundings_;
   auto dropped = std::make_shared<WidgetSurroundings::DroppedChains>();
+  auto* const self = const_cast<WidgetManager*>(this);
   {
     std::lock_guard lock(surroundings->mutex);
     // Let go again before the task can run: the chains end with that one, on the UI thread.
     if (const auto waiting = surroundings->dropped_chains.lock()) {
-      waiting->chains.push_back(this);
+      waiting->chains.push_back(self);
       return;
     }
-    dropped->chains.push_back(this);
+    dropped->chains.push_back(self);
     surroundings->dropped_chains = dropped;
   }
-  // All of one moment in one task. If the thread or the window has gone there is nothing to
-  // unmount, and the chains go with the task.
+  // All of one moment in one task. If the thread or the window has gone, so have the widgets, and
+  // the chains go with the task.
   surroundings->task_runners.ui->PostTask([surroundings, dropped = std::move(dropped)] {
     {
       std::lock_guard lock(surroundings->mutex);
       surroundings->dropped_chains.reset();
     }
-    surroundings->window.RunInIsolate([dropped](Window&) {
-      for (const WidgetManager* chain : dropped->chains) {
-        const_cast<WidgetManager*>(chain)->Unmount();
-      }
-    });
+    surroundings->window.RunInIsolate([dropped](Window&) { TakeDown(dropped->chains); });
   });
 }
 
 WidgetManager::~WidgetManager() {
+  if (!surroundings_) return;
+  Leave();
+  std::vector<WidgetManager*>& chains = surroundings_->chains;
+  if (place_ >= chains.size() || chains[place_] != this) return;  // All have gone before.
+  chains[place_] = chains.back();
+  chains[place_]->place_ = place_;
+  chains.pop_back();
+}
+
+void WidgetManager::TakeDown(std::span<WidgetManager* const> chains) {
+  for (const WidgetManager* chain : chains) {
+    for (const base::RefPtr<Widget>& widget : chain->places_) {
+      if (widget) widget->Unmount();
+    }
+  }
+  for (WidgetManager* chain : chains) chain->Leave();
+}
+
+void WidgetManager::TakeDownAll(const WidgetSurroundings& document) {
+  TakeDown(std::exchange(document.chains, {}));
+}
+
+void WidgetManager::Leave() {
   const YogaNode* node = layout_node();
   if (node && node->replacer()) node->replacer()->LeaveChain();
   for (const base::RefPtr<Widget>& widget : places_) {
     if (widget) widget->LeaveChain();
   }
-}
-
-void WidgetManager::Unmount() {
-  for (const base::RefPtr<Widget>& widget : places_) {
-    if (widget) widget->Unmount();
-  }
+  places_ = {};
 }
 
 // --- The chain ---
@@ -72,6 +87,8 @@ void WidgetManager::Unmount() {
 void WidgetManager::Open(std::shared_ptr<const WidgetSurroundings> surroundings,
                          const ComputedStyle& initial_style, bool has_layout_node) {
   surroundings_ = std::move(surroundings);
+  place_ = surroundings_->chains.size();
+  surroundings_->chains.push_back(this);
   shown_style_ = base::RefPtr(&initial_style);
   if (has_layout_node) {
     Set(WidgetIdentifier::kLayoutNode, base::MakeRefCounted<YogaNode>(*this));

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <memory>
+#include <span>
 
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/css/computed_style.h"
@@ -83,13 +84,18 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   void set_shown_style(base::RefPtr<const ComputedStyle> style) { shown_style_ = std::move(style); }
   PropertySet written;  // By worklets.
 
-  // Ends the widgets' render objects; the widgets stay with what the framework still shows.
-  void Unmount();
+  // At the end of a document, or of its window: whoever still holds a chain has an empty one.
+  static void TakeDownAll(const WidgetSurroundings& document);
 
  private:
+  // Ends the widgets' render objects. What the framework still shows keeps its widget.
+  static void TakeDown(std::span<WidgetManager* const> chains);
+  void Leave();
+
   std::shared_ptr<const WidgetSurroundings> surroundings_;
   std::array<base::RefPtr<Widget>, 15> places_;
   base::RefPtr<const ComputedStyle> shown_style_;
+  size_t place_ = 0;  // Among the document's chains.
   const uint32_t view_tag_;
   const bool is_words_;
 };

@@ -1,7 +1,9 @@
 // A page that was edited at random looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, el, t, frame, px, rect, h, once, gc, eq, RED, BLUE, WHITE } = require('./page.js');
+const {
+  boot, openWindow, closeWindow, page, el, t, frame, px, rect, h, once, gc, eq, RED, BLUE, WHITE,
+} = require('./page.js');
 const { RandomPage } = require('./random_page.js');
 
 const WIDTH = 200, HEIGHT = 300;
@@ -73,6 +75,27 @@ test('an element that changes and moves into another page at once looks as that 
   await frame();
   eq(px(10, 10), BLUE);
   last.root.appendChild(card); // Keeps its page up to here.
+});
+
+test('what scripts keep of a closed window can be changed, and shown in another one', async () => {
+  const { root } = await page();
+  const cards = [];
+  await openWindow(2, (around) => {
+    for (const tag of ['snapshot', 'share-element', 'open-container']) {
+      const card = el(tag, '', around), box = el('view', 'width:50px;height:10px;background-color:#f00', card);
+      el('view', 'height:5px', box);
+      cards.push({ card, box });
+    }
+  });
+  gc();
+  await frame();
+  closeWindow(2);
+  for (const { box } of cards) box.splice(0, 1, null);
+  gc();
+  await frame();
+  for (const { card } of cards) root.appendChild(card);
+  await frame();
+  eq([5, 15, 25, 35].map((y) => px(10, y)), [RED, RED, RED, WHITE]);
 });
 
 test('words follow the boxes among them', async () => {

@@ -5,7 +5,7 @@ const path = require('node:path');
 const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  addon, boot, page, el, animation, frame, rest, px, shows, rect, h, once, until, busyUntil, sooner_or_later, routeDone,
+  boot, openWindow, page, el, animation, frame, rest, px, shows, rect, h, once, until, busyUntil, sooner_or_later,
   eq, RED, BLUE, WHITE,
 } = require('./page.js');
 
@@ -411,22 +411,9 @@ test('a script that has set another source hears nothing of the one before', asy
 
 test('an image outlives the window that was the first to show it', async () => {
   await fresh();
-  await once((ready) => {
-    shell.setNotifyWindowReadyCallback(ready);
-    shell.createWindow(2, process.env.BIN, 50, 50, 2, true, new ArrayBuffer(8 + 50 * 50 * 16), addon);
+  await openWindow(2, (root) => {
+    for (const src of ['small/half.png', 'http://host/late.png']) el('image', 'width:10px;height:5px', root, { src });
   });
-  const context = new TarnwellGlobal.PageContext(2, 2);
-  shell.notifyAppLaunch(2, 2, {});
-  const root = context.createElement('empty', 'view');
-  context.attach(root);
-  for (const src of ['small/half.png', 'http://host/late.png']) {
-    const image = context.createElement('empty', 'image');
-    image.setStyle('width:10px;height:5px');
-    image.setAttribute('src', src);
-    root.appendChild(image);
-  }
-  await once((done) => context.startRender(done));
-  await routeDone(0);
   await told(1);
   el('image', 'width:100px;height:50px', undefined, { src: 'http://host/late.png' });
   await frame();

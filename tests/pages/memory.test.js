@@ -4,7 +4,9 @@ const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
-const { boot, page, el, t, animation, frame, once, until, memory, px, ok } = require('./page.js');
+const {
+  boot, openWindow, closeWindow, page, el, t, animation, frame, once, until, gc, memory, px, ok,
+} = require('./page.js');
 
 let shell;
 
@@ -19,6 +21,46 @@ test('a large page that was closed gives its memory back', async () => {
   const grown = memory() - before;
   await page();
   await until(() => memory() < before + grown * 0.7, () => `${memory() - before} of ${grown} MB are still there`);
+});
+
+// The answer is the last one.
+function addRows(parent) {
+  let row;
+  for (let i = 0; i < 1500; i++) row = t('text', `${i}`, '', el('view', 'height:20px', parent));
+  return row;
+}
+
+async function staysLevel(show) {
+  let before;
+  for (let i = 0; i < 15; i++) {
+    await show();
+    gc();
+    if (i === 4) before = memory();
+  }
+  await until(() => memory() < before + 15, () => `${memory() - before} MB more`);
+}
+
+test('what scripts have taken out of a page goes with the window', async () => {
+  await page();
+  await staysLevel(async () => {
+    let list;
+    await openWindow(2, (root) => {
+      list = el('view', '', root);
+      addRows(list);
+    });
+    list.getParentNode().removeChild(list);
+    await frame();
+    closeWindow(2);
+  });
+});
+
+test('a row that scripts keep of a page keeps nothing around it', async () => {
+  const kept = [];
+  await staysLevel(async () => {
+    await page();
+    kept.push(addRows());
+    await frame();
+  });
 });
 
 test('a font is kept once, however many pages load it', async () => {

@@ -85,6 +85,14 @@ async function sooner_or_later(attempt) {
   }
 }
 
+// The answer is the window's id, when it is ready.
+function createWindow(id, width, height, hidden = true, pixels = new ArrayBuffer(8 + width * RATIO * height * RATIO * 4)) {
+  return once((ready) => {
+    shell.setNotifyWindowReadyCallback(ready);
+    shell.createWindow(id, bundle, width, height, RATIO, hidden, pixels, addon);
+  });
+}
+
 // Loads the add-on and opens the window. `prepare` gets the shell before that, to set callbacks. The
 // answer holds the shell, the buffer with the frames, and what the shell has told: "bootstrap", then
 // the id of the window.
@@ -97,13 +105,7 @@ async function boot({ width, height, prepare = () => {}, hidden = true }) {
   shell.setNotifyBootstrapDoneCallback(() => told.push('bootstrap'));
   shell.setNotifyRouteDoneCallback((id) => routes.push(id));
   prepare(shell);
-  await once((ready) => {
-    shell.setNotifyWindowReadyCallback((id) => {
-      told.push(id);
-      ready();
-    });
-    shell.createWindow(WINDOW, bundle, width, height, RATIO, hidden, buffer.buffer, addon);
-  });
+  told.push(await createWindow(WINDOW, width, height, hidden, buffer.buffer));
   return { shell, buffer, told };
 }
 
@@ -128,6 +130,19 @@ async function page(id = ++last_page, open = () => shell.notifyAppLaunch(WINDOW,
   await routeDone(route);
   return shown;
 }
+
+// Another window, which shows what `fill` puts into its root. Nobody keeps the page: it ends when memory is freed.
+async function openWindow(id, fill) {
+  await createWindow(id, 50, 50);
+  const ctx = new TarnwellGlobal.PageContext(id, id);
+  shell.notifyAppLaunch(id, id, {});
+  const root = ctx.createElement('empty', 'view');
+  ctx.attach(root);
+  fill(root);
+  await once((done) => ctx.startRender(done));
+  await routeDone(0);
+}
+const closeWindow = (id) => shell.destroyWindow(id);
 
 // An element in `parent`; null: in none yet.
 function el(tag, style = '', parent = shown.root, attributes = {}) {
@@ -242,6 +257,7 @@ async function key(...combinations) {
 }
 
 module.exports = {
-  addon, boot, close, page, el, t, animation, frame, rest, px, shows, comes, rect, h, position, tap, drag, type, press,
-  key, once, until, busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE, RED, BLUE, WHITE,
+  addon, boot, createWindow, openWindow, closeWindow, close, page, el, t, animation, frame, rest, px, shows, comes, rect, h,
+  position, tap, drag, type, press, key, once, until, busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE,
+  RED, BLUE, WHITE,
 };

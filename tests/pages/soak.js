@@ -8,7 +8,9 @@ const fs = require('node:fs');
 const path = require('node:path');
 const { test, after } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { addon, boot, page, el, t, animation, frame, drag, type, key, once, routeDone, gc, ok } = require('./page.js');
+const {
+  boot, createWindow, page, el, t, animation, frame, drag, type, key, once, routeDone, gc, ok,
+} = require('./page.js');
 const { RandomPage } = require('./random_page.js');
 const { worklet, startWorklets } = require('./worklet.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
@@ -106,10 +108,7 @@ async function back() {
 // Another window, which may be left as soon as it is there.
 async function another() {
   const id = ++number;
-  await once((ready) => {
-    shell.setNotifyWindowReadyCallback(ready);
-    shell.createWindow(id, process.env.BIN, 50, 50, 2, chance(0.5), new ArrayBuffer(8 + 50 * 50 * 16), addon);
-  });
+  await createWindow(id, 50, 50, chance(0.5));
   const context = new TarnwellGlobal.PageContext(id, id);
   shell.notifyAppLaunch(id, id, {});
   const root = context.createElement('empty', 'view');

@@ -14,7 +14,6 @@
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/platform/devtools/devtools_v8_engine.h"
 #include "tarnwell/runtime/runtime.h"
-#include "tarnwell/shadow/shadow_node.h"
 
 namespace tarnwell {
 
@@ -102,9 +101,6 @@ void DevtoolsShell::DestroyWindow(int32_t id) {
   if (!window) throw ScriptError{"window_id: " + std::to_string(id) + " not found"};
   RuntimeDelegate* runtime = embedder_->runtime();
   if (!runtime) throw ScriptError{"DestroyWindow: no window is ready yet"};
-  if (const auto living = runtime_holder_->runtime()) {
-    ShadowNode::LeaveWindow(living->GetWindow(id));
-  }
   runtime->DestroyWindow(id);
   auto entry = windows_.lower_bound(id);
   while (entry->second.get() != window) ++entry;

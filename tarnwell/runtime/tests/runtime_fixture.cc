@@ -200,7 +200,6 @@ PushedPage TestPage(int32_t id) {
           .route_config = {},
           .page = [] { return Dart_NewList(0); },
           .host = nullptr,
-          .take_down = nullptr,
           .on_attached = nullptr};
 }
 

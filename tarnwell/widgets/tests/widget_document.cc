@@ -103,6 +103,7 @@ WidgetWorld::~WidgetWorld() {
     base::MessageLoop::GetCurrent().loop()->FlushTasks();
   }
   Dart_ShutdownIsolate();
+  window_ = nullptr;
   base::MessageLoop::GetCurrent().loop()->FlushTasks();
 }
 
