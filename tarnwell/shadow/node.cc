@@ -142,7 +142,7 @@ void Node::Detach(ShadowNode& child) {
   if (child.parent_node_) {
     child.parent_node_->RemoveChild(child);
   } else {
-    child.DisconnectFromShadowTree();  // It may be the topmost node of a page.
+    child.DisconnectFromShadowTree();
   }
 }
 

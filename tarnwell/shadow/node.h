@@ -55,6 +55,9 @@ class Node : public qp::BindingBase {
  protected:
   explicit Node(bool is_fragment) : is_fragment_(is_fragment) {}
 
+  // From its parent, or from the page whose topmost node it is.
+  static void Detach(ShadowNode& child);
+
   // What an element has to do about its edits. All but the first come after the change.
   virtual void WillRemoveChild(ShadowNode& /*child*/) {}
   virtual void DidRemoveChild(ShadowNode& /*child*/, ShadowNode* /*previous*/,
@@ -64,7 +67,6 @@ class Node : public qp::BindingBase {
 
  private:
   bool CanInsert(const Node& inserted, const ShadowNode* reference) const;
-  static void Detach(ShadowNode& child);
   void Link(ShadowNode& child, ShadowNode* reference);
   void Unlink(ShadowNode& child);
   ShadowNode* TakeChildren(ShadowNode* behind);

@@ -37,15 +37,14 @@ base::RefPtr<const CSSStyleDeclaration> ParseInlineStyle(ShadowTree* tree,
 
 // --- Place ---
 
-void ShadowNode::ConnectToShadowTree() {
-  ShadowTree* tree = context_->tree;
-  if (IsConnected() || !tree || type_ == ShadowNodeType::kPseudo) return;
+void ShadowNode::ConnectToShadowTree(ShadowTree& tree) {
+  if (IsConnected() || type_ == ShadowNodeType::kPseudo) return;
   // What is laid out apart from its parent isn't shown with it, nor is what stands below. Only the
   // page's container is.
   constexpr int32_t kNowhere = std::numeric_limits<int32_t>::max();
   int32_t depth_apart = kNowhere;
   // All of them first, for who is connected names the widgets of its children.
-  ForEachInSubtree(*this, [&](ShadowNode& node) { node.AdoptContext(context_); });
+  ForEachInSubtree(*this, [&](ShadowNode& node) { node.AdoptContext(tree.context()); });
   ForEachInSubtree(*this, [&](ShadowNode& node) {
     node.SetFlag(ShadowNodeFlags::kConnected);
     const ShadowNode* parent = node.parent();
@@ -53,7 +52,7 @@ void ShadowNode::ConnectToShadowTree() {
     if (parent && parent->HasFlag(ShadowNodeFlags::kListItem | ShadowNodeFlags::kInListItem)) {
       node.SetFlag(ShadowNodeFlags::kInListItem);
     }
-    tree->style_engine().DidConnect(node);
+    tree.style_engine().DidConnect(node);
     if (node.depth_ > depth_apart) return;
     const bool is_apart = &node != this && node.HasFlag(ShadowNodeFlags::kDetached) &&
                           node.type_ != ShadowNodeType::kRoot;

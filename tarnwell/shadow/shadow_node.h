@@ -136,7 +136,7 @@ class ShadowNode : public Node {
   int32_t depth() const { return depth_; }  // Of a connected node; the topmost one has 0.
 
   // For the topmost node of a page; edits take care of all others.
-  void ConnectToShadowTree();
+  void ConnectToShadowTree(ShadowTree& tree);
   void DisconnectFromShadowTree();
   bool IsConnected() const { return HasFlag(ShadowNodeFlags::kConnected); }
   bool IsConnectedTo(const ShadowTree& tree) const;

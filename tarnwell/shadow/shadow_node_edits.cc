@@ -18,8 +18,7 @@ void ShadowNode::DidInsertChildren(std::span<ShadowNode* const> children) {
 
 void ShadowNode::ConnectChildren(std::span<ShadowNode* const> children) {
   for (ShadowNode* child : children) {
-    child->AdoptContext(context_);
-    child->ConnectToShadowTree();
+    child->ConnectToShadowTree(*context_->tree);
     child->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
   }
   context_->tree->style_engine().DidChangeChildren(*this, children.front()->previous_sibling(),

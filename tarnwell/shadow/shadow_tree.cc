@@ -100,17 +100,16 @@ bool ShadowTree::SetRoot(base::RefPtr<ShadowNode> page_root, base::RefPtr<Shadow
   if (page_root_) PutPageIntoContainer();
 
   if (!render_started_) return false;
-  TopNode()->ConnectToShadowTree();
+  TopNode()->ConnectToShadowTree(*this);
   MarkNeedsRecalcStyle();
   return true;
 }
 
-// Another page may have made it, or have shown it with a container of its own.
+// It leaves its place, as all nodes do that are put elsewhere. Another page may have made it, or
+// have shown it with a container of its own.
 void ShadowTree::TakeOver(ShadowNode& top) {
-  if (!top.parent() || !top.parent()->IsConnected()) {
-    top.DisconnectFromShadowTree();
-    top.AdoptContext(context_);
-  }
+  ShadowNode::Detach(top);
+  top.AdoptContext(context_);
   ShadowNode* child = top.first_child();
   while (child && child->type() != ShadowNodeType::kRoot) child = child->next_sibling();
   if (child) top.RemoveChild(*child);
@@ -135,7 +134,9 @@ void ShadowTree::PutPageIntoContainer() {
 void ShadowTree::StartRender(const std::function<void()>& on_started) {
   if (render_started_) return;
   if (ShadowNode* top = TopNode()) {
-    top->ConnectToShadowTree();
+    // Scripts may have moved it since. Where it is shown it stays.
+    if (!top->IsConnected()) ShadowNode::Detach(*top);
+    top->ConnectToShadowTree(*this);
   } else {
     css::TellDeveloper(css::DeveloperLogLevel::kError,
                        "nothing is shown: startRender has to come after attach");
@@ -147,20 +148,37 @@ void ShadowTree::StartRender(const std::function<void()>& on_started) {
   if (on_started) on_started();
 }
 
-void ShadowTree::AddTopNode(ShadowNode& node) {
-  further_top_nodes_.emplace_back(&node);
+// Maybe in something that is shown with another element, and that one in the top node.
+bool ShadowTree::IsShownIn(const ShadowNode& top, const ShadowNode& element) const {
+  const ShadowNode* shown = &element;
+  while (shown && !top.Contains(*shown)) {
+    while (shown->parent()) shown = shown->parent();
+    const auto found = std::ranges::find_if(
+        further_top_nodes_, [shown](const FurtherTopNode& other) { return other.node == shown; });
+    shown = found == further_top_nodes_.end() ? nullptr : found->element;
+  }
+  return shown;
+}
+
+void ShadowTree::AddTopNode(ShadowNode& node, const ShadowNode& element) {
+  further_top_nodes_.push_back({base::RefPtr(&node), &element});
   TakeOver(node);
-  node.ConnectToShadowTree();
+  node.ConnectToShadowTree(*this);
   node.MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
 }
 
-// Scripts may have put it into an element meanwhile, which it leaves by itself.
-void ShadowTree::RemoveTopNode(ShadowNode& node) {
-  const auto found = std::ranges::find(further_top_nodes_, &node, &base::RefPtr<ShadowNode>::get);
+void ShadowTree::RemoveTopNode(const ShadowNode& element) {
+  const auto found = std::ranges::find(further_top_nodes_, &element, &FurtherTopNode::element);
   if (found == further_top_nodes_.end()) return;
-  const base::RefPtr<ShadowNode> keep = std::move(*found);
+  const base::RefPtr<ShadowNode> node = std::move(found->node);
   further_top_nodes_.erase(found);
-  if (!node.parent_node()) node.DisconnectFromShadowTree();
+  // Scripts may have put it elsewhere meanwhile: into an element, into another page, or with
+  // another element.
+  const bool is_shown_again = std::ranges::any_of(
+      further_top_nodes_, [&](const FurtherTopNode& other) { return other.node == node; });
+  const bool is_left_alone =
+      node->IsConnectedTo(*this) && !node->parent_node() && node != TopNode() && !is_shown_again;
+  if (is_left_alone) node->DisconnectFromShadowTree();
 }
 
 // --- Updates ---
@@ -178,8 +196,8 @@ void ShadowTree::SetAccessibilityEnabled(bool enabled) {
 
 void ShadowTree::MarkNeedsRecalcStyle() {
   if (ShadowNode* top = TopNode()) top->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
-  for (const base::RefPtr<ShadowNode>& top : further_top_nodes_) {
-    top->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
+  for (const FurtherTopNode& top : further_top_nodes_) {
+    top.node->MarkNeedsStyleRecalc(ShadowNodeFlags::kSubtreeStyleChange);
   }
 }
 

@@ -67,9 +67,11 @@ class ShadowTree final : public SchedulerClient {
   // What lengths refer to, but for font sizes.
   css::CSSApplyContext ApplyContext() const;
 
-  // Something that is shown with the page, but stands in no parent.
-  void AddTopNode(ShadowNode& node);
-  void RemoveTopNode(ShadowNode& node);
+  // Something that is shown with an element, but stands in no parent. The element must not be shown
+  // in it.
+  void AddTopNode(ShadowNode& node, const ShadowNode& element);
+  void RemoveTopNode(const ShadowNode& element);
+  bool IsShownIn(const ShadowNode& top, const ShadowNode& element) const;
 
   void MarkNeedsRecalcStyle();
   // An update cycle: styles, elements that asked for it, then the widgets.
@@ -114,7 +116,11 @@ class ShadowTree final : public SchedulerClient {
   base::RefPtr<ShadowNode> outer_root_;
   base::RefPtr<ShadowNode> root_container_;  // Stands between the two and carries the page.
 
-  std::vector<base::RefPtr<ShadowNode>> further_top_nodes_;
+  struct FurtherTopNode {
+    base::RefPtr<ShadowNode> node;
+    const ShadowNode* element;
+  };
+  std::vector<FurtherTopNode> further_top_nodes_;
 
   bool render_started_ = false;
   bool accessibility_enabled_ = false;

@@ -1,7 +1,7 @@
 // Pages and bars that are attached with a host around them, and again while they are shown.
 'use strict';
 const { test } = require('node:test');
-const { boot, page, frame, px, once, routeDone, eq, RED, BLUE, WHITE } = require('./page.js');
+const { boot, page, frame, px, once, routeDone, gc, eq, RED, BLUE, WHITE } = require('./page.js');
 
 const SIZE = 50;
 let shell;
@@ -28,6 +28,15 @@ async function launch(ctx, id) {
   shell.notifyAppLaunch(1, id, { backgroundColorContent: '#fff' });
   await once((done) => ctx.startRender(done));
   await routeDone(0);
+}
+
+// A page of this colour in the host.
+async function showIn(host, id, colour) {
+  const ctx = new TarnwellGlobal.PageContext(id, 1);
+  const shown = makeRoot(makerOf(ctx), colour);
+  ctx.attach(shown.root, host);
+  await launch(ctx, id);
+  return { ...shown, ctx };
 }
 
 // The first one is red, the last one blue, from corner to corner.
@@ -85,13 +94,44 @@ test('a host belongs to the page that was given it last', async () => {
   const maker = new TarnwellGlobal.PageContext(101, 1);
   const host = makerOf(maker)('');
   for (const [id, colour] of [[102, RED], [103, BLUE]]) {
-    const ctx = new TarnwellGlobal.PageContext(id, 1);
-    const shown = makeRoot(makerOf(ctx), colour);
-    ctx.attach(shown.root, host);
-    await launch(ctx, id);
-    await frame(shown);
+    await frame(await showIn(host, id, colour));
     eq([px(1, 1), px(SIZE - 3, SIZE - 3)], [colour, colour]);
   }
+});
+
+// Those who use elements again keep some of pages that have gone.
+test('a host leaves the element in which it stood', async () => {
+  const keep = async () => {
+    const ctx = new TarnwellGlobal.PageContext(104, 1);
+    const view = makerOf(ctx), card = view(''), host = view('');
+    card.appendChild(host);
+    ctx.attach(card);
+    await launch(ctx, 104);
+    return { card, host };
+  };
+  const { card, host } = await keep();
+  await page();
+  gc();
+  const shown = await showIn(host, 105, RED);
+  card.removeChild(host);
+  await frame(shown);
+  eq([px(1, 1), px(SIZE - 3, SIZE - 3)], [RED, RED]);
+});
+
+test('a host stays when the scroll view goes whose header it was', async () => {
+  const ctx = new TarnwellGlobal.PageContext(106, 1);
+  const view = makerOf(ctx), list = ctx.createElement('empty', 'scrollview'), host = view('');
+  host.appendChild(view('height:10px'));
+  list.setRefresherHeader(host);
+  const { root } = makeRoot(view, BLUE);
+  root.appendChild(list);
+  ctx.attach(root);
+  await launch(ctx, 106);
+
+  const shown = await showIn(host, 107, RED);
+  root.removeChild(list);
+  await frame(shown);
+  eq(px(1, SIZE - 3), RED);
 });
 
 test('the root that a bar was given last fills the window', async () => {

@@ -463,6 +463,24 @@ test('pulling down shows the header and refreshes', async () => {
   eq(told, [1, 2, 'refresh', 3, 'restore', 0]);
 });
 
+test('scroll views in the headers of each other harm nothing', async () => {
+  const { root } = await page();
+  const [first, second, shown] = [1, 2, 3].map(() => el('scrollview', 'height:50px', null, { refresherEnabled: true }));
+  const headerWith = (view) => {
+    const header = el('view', '', null);
+    header.appendChild(view);
+    return header;
+  };
+  const header = headerWith(first);
+  first.setRefresherHeader(headerWith(second));
+  second.setRefresherHeader(header);
+  shown.setRefresherHeader(header);
+  el('view', 'height:50px;background-color:#f00', shown);
+  root.appendChild(shown);
+  await frame();
+  eq(px(10, 10), RED);
+});
+
 test('nonsense in attributes harms nothing', async () => {
   const { root } = await page();
   const cycle = [];

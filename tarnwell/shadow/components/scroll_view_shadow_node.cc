@@ -295,15 +295,17 @@ class ScrollViewShadowNode final
   WidgetMaker CreateConcreteWidget() override;
 
   void WillConnect() override {
-    if (!IsInflated()) {
-      const bool counts =
-          header_ && header_->first_child() && !header_->parent_node() && !header_->Contains(*this);
-      shown_header_ = counts ? header_ : nullptr;
+    if (!IsInflated()) shown_header_ = header_ && header_->first_child() ? header_ : nullptr;
+    const bool is_free =
+        shown_header_ && !shown_header_->parent_node() && !tree()->IsShownIn(*shown_header_, *this);
+    if (is_free) {
+      tree()->AddTopNode(*shown_header_, *this);
+    } else if (!IsInflated()) {
+      shown_header_ = nullptr;
     }
-    if (shown_header_ && !shown_header_->parent_node()) tree()->AddTopNode(*shown_header_);
   }
   void WillDisconnect() override {
-    if (shown_header_) tree()->RemoveTopNode(*shown_header_);
+    if (shown_header_) tree()->RemoveTopNode(*this);
   }
 
   HeardPlaces heard_left_, heard_top_;
