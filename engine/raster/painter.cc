@@ -162,7 +162,10 @@ bool Painter::Continue(const std::function<bool()>& is_over) {
     }
     const DlOperation& operation = place.list->operations()[place.next];
     // These take less time than the question, and a page has far more of them than of the others.
-    const bool is_quick = IsOneOf<op::Save, op::Restore, op::Transform, op::DrawList>(operation);
+    // But the end of a layer filters and blends all of it.
+    const bool ends_layer = layers_.size() > state().layer_count;
+    const bool is_quick = IsOneOf<op::Save, op::Transform, op::DrawList>(operation) ||
+                          (std::holds_alternative<op::Restore>(operation) && !ends_layer);
     if (!is_quick && is_over && is_over()) return false;
     ++place.next;
     if (!IsOneOf<op::Save, op::Restore>(operation)) {

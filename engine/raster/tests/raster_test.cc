@@ -81,6 +81,20 @@ TEST(Raster, TurnsMakeTheSamePictureAsOneGo) {
   EXPECT_EQ(LargestDifference(*picture, *DrawToBitmap(*list, 300, 200)), 0);
 }
 
+TEST(Raster, TheEndOfALayerMayWaitForTheNextTurn) {
+  DisplayListBuilder builder;
+  for (int i = 0; i < 3; ++i) builder.SaveLayer(std::nullopt, {});
+  builder.DrawColor(kRed, DlBlendMode::kSrc);
+  const auto list = builder.Build();  // ends the layers
+  const auto picture = Bitmap::Allocate(10, 10);
+  int questions = 0;
+  DrawingInTurns(PixelView::Of(*picture), {0, 0, 10, 10}, *list).Continue([&] {
+    ++questions;
+    return false;
+  });
+  EXPECT_EQ(questions, 7);
+}
+
 // Cairo rounds the place of an image for each part anew.
 TEST(Raster, PartsOfScaledTilesMatch) {
   const auto image = Bitmap::Allocate(206, 93);

@@ -60,7 +60,7 @@ std::vector<FlutterDesktopWindow*> windows;
 // for answers, and the display server may have gone.
 base::RefPtr<base::TaskRunner> host_runner;
 bool is_polling = false;
-// Who pastes what was copied here asks for it, even if no window can be seen, or is left.
+// Who pastes what was copied here asks for it, even if no window is left.
 bool has_filled_clipboard = false;
 
 void PollLater() {
