@@ -90,9 +90,11 @@ class RenderSection : public RenderObject {
 
   Style style_;
   Rows rows_;
-  // Only compared: of all rows, of those that get their box with the next layout, and of those that
-  // the last one has given it.
-  std::vector<const RenderObject*> objects_, asked_for_, laid_out_;
+  // All rows, as of the last layout; who fills it by Follow() has to visit them.
+  std::vector<const RenderObject*> objects_;
+  // Only compared: those that get their box with the next layout, and those that the last one has
+  // given it.
+  std::vector<const RenderObject*> asked_for_, laid_out_;
   std::vector<size_t> apart_;  // rows that may be seen from anywhere in the section
   bool first_on_top_ = false;
   std::pair<size_t, size_t> near_;  // the rows near the window
