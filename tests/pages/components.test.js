@@ -225,6 +225,13 @@ test('an answer that comes when fingers have gone on undoes nothing', async () =
       // Once answered it counts again.
       const [back] = await places(told[0]);
       ok(back > last, `${tag} stays at ${last}`);
+      if (tag !== 'swiper') return;
+      // Who goes elsewhere means what it sets then, also a page of which it has just heard.
+      const count = told.length;
+      await drag(...way);
+      await until(() => told.length > count, () => `${tag} has told ${told}`);
+      const [start, again] = await places(0, told.at(-1));
+      ok(again < start, `${tag} stays at ${start}`);
     });
   }
 });

@@ -37,7 +37,9 @@ class LateAnswers {
     const auto answered = std::ranges::find(told_, value, &Told::value);
     const bool is_late = answered != told_.end() && !only_listens_;
     if (is_late) told_.erase(told_.begin(), answered + 1);
-    return is_late || value == current;
+    if (is_late || value == current) return true;
+    told_.clear();  // Who goes elsewhere means what it sets from then on.
+    return false;
   }
 
  private:

@@ -156,8 +156,6 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
     binding::Report<&SwiperShadowNode::OnPageChanged>(peer, page, source);
   }
 
-  // Pages bind `current` to what they hear, which arrives late: a finger may have turned further by
-  // then. So a script that sets just the page that it believes to be in front asks for nothing.
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     const auto is_repeated = [this](const auto& attribute) {
       Props read;
