@@ -150,14 +150,17 @@ void ShadowTree::StartRender(const std::function<void()>& on_started) {
 
 // Maybe in something that is shown with another element, and that one in the top node.
 bool ShadowTree::IsShownIn(const ShadowNode& top, const ShadowNode& element) const {
-  const ShadowNode* shown = &element;
-  while (shown && !top.Contains(*shown)) {
+  std::vector<const ShadowNode*> elements{&element};  // Several may show the same node.
+  for (size_t i = 0; i < elements.size(); ++i) {
+    const ShadowNode* shown = elements[i];
+    if (top.Contains(*shown)) return true;
     while (shown->parent()) shown = shown->parent();
-    const auto found = std::ranges::find_if(
-        further_top_nodes_, [shown](const FurtherTopNode& other) { return other.node == shown; });
-    shown = found == further_top_nodes_.end() ? nullptr : found->element;
+    for (const FurtherTopNode& other : further_top_nodes_) {
+      const bool is_new = std::ranges::find(elements, other.element) == elements.end();
+      if (other.node == shown && is_new) elements.push_back(other.element);
+    }
   }
-  return shown;
+  return false;
 }
 
 void ShadowTree::AddTopNode(ShadowNode& node, const ShadowNode& element) {

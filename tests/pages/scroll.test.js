@@ -479,6 +479,16 @@ test('scroll views in the headers of each other harm nothing', async () => {
   root.appendChild(shown);
   await frame();
   eq(px(10, 10), RED);
+
+  // The same with two that share their headers.
+  const headers = [1, 2].map(() => headerWith(el('view', '', null)));
+  for (const [around, i] of [[root, 0], [root, 1], [headers[1], 0], [headers[0], 1]]) {
+    const view = el('scrollview', 'height:50px', null, { refresherEnabled: true });
+    view.setRefresherHeader(headers[i]);
+    around.appendChild(view);
+  }
+  await frame();
+  eq(px(10, 10), RED);
 });
 
 test('nonsense in attributes harms nothing', async () => {
