@@ -15,6 +15,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <iostream>
 #include <sstream>
 #include <string>
@@ -159,6 +160,8 @@ void Do(const std::string& command, std::istream& words) {
 
 int main() {
   XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });  // Windows go at any time.
+  // Poll doesn't see a second command that was read with the first.
+  std::setvbuf(stdin, nullptr, _IONBF, 0);
   XSelectInput(display, root, SubstructureRedirectMask);
   while (true) {
     for (XEvent event; XPending(display);) {

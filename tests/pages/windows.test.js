@@ -191,7 +191,11 @@ test('SVGs that are made to do harm are missing, and hold up nothing else', asyn
       }, 2);
     });
     // No more than two are drawn at once, so the next one would wait for those that take all time.
-    setTimeout(() => images.replaced.setAttribute('src', 'another'), 300);`);
+    const replacing = setInterval(() => {
+      if (!images.replaced) return; // The window isn't there yet.
+      clearInterval(replacing);
+      images.replaced.setAttribute('src', 'another');
+    }, 300);`);
   eq([end, said], [0, [[{ replaced: 'load', fatal: 'error', unreadable: 'error', good: 'load' }]]], log);
   for (const name of ['fatal', 'unreadable']) ok(log.includes(`load ${name} fail`), log);
   // The window and the process have ended in the middle of the endless one.
