@@ -35,6 +35,19 @@ test('a worklet that never returns holds no process', async () => {
   }
 });
 
+test('what worklets tell the scripts while the process ends is dropped in silence', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    start(1, () => {
+      shell.destroyWindow(1);
+      process.on('exit', () => {
+        ui(() => jsThis._closure.late.__callAsync(), { late: () => say('late') });
+        for (const start = Date.now(); Date.now() - start < 50;); // It is on its way by then.
+      });
+    });`);
+  eq([end, said], [0, []], log);
+  ok(!log.includes('illegal access'), log);
+});
+
 // All windows share their thread, and the process its memory.
 test('a worklet that never returns, or fills the memory, ends alone', async () => {
   const runaways = {

@@ -25,6 +25,20 @@ void End(void* isolate) {
   data->End();
 }
 
+// After "exit" Node refuses to run scripts, but its loop still brings what other threads have for
+// them.
+void StopScriptsOnExit(v8::Local<v8::Context> context) {
+  v8::Isolate* isolate = context->GetIsolate();
+  const auto stop = [](const v8::FunctionCallbackInfo<v8::Value>& call) {
+    if (qp::IsolateData* data = qp::IsolateData::Of(call.GetIsolate())) data->StopScripts();
+  };
+  const auto process =
+      context->Global()->Get(context, qp::FromUtf8(isolate, "process")).ToLocalChecked();
+  v8::Local<v8::Value> arguments[] = {qp::FromUtf8(isolate, "exit"),
+                                      v8::Function::New(context, stop).ToLocalChecked()};
+  node::MakeCallback(isolate, process.As<v8::Object>(), "once", 2, arguments, {0, 0});
+}
+
 bool InitTarnwellAddon(napi_env env) {
   // A Worker gets the globals, but can't open windows.
   if (IsMainThread() && !engine::FlutterDesktopInit()) {
@@ -40,6 +54,7 @@ bool InitTarnwellAddon(napi_env env) {
   if (!data) {
     data = &qp::IsolateData::Create(context, /*in_node=*/true);
     node::Environment* environment = node::GetCurrentEnvironment(context);
+    StopScriptsOnExit(context);
     node::AtExit(environment, End, isolate);
     if (IsMainThread()) {
       qp::JSEngine::SetPlatform(node::GetMultiIsolatePlatform(environment));
