@@ -16,7 +16,8 @@ namespace {
 WindowHandle* GetWindowWithTable(RuntimeHandle* runtime, int32_t id, FfiTable* table,
                                  Object owner) {
   const std::unique_ptr<FfiTable> taken(table);
-  return WithRuntime(runtime, [&](Runtime& runtime) {
+  return WithRuntime(runtime, [&](Runtime& runtime) -> WindowHandle* {
+    if (runtime.HasClosed(id)) return nullptr;
     const WindowRef window = runtime.GetOrCreateWindow(id);
     window.data->slots = *taken;
     return NewHandle(owner, WindowHandle{window});

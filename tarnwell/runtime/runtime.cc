@@ -103,8 +103,9 @@ WindowRef Runtime::WindowForPage(int32_t id) {
 
 void Runtime::NotifyWindowReady(int32_t window_id) {
   TARNWELL_CHECK(task_runners_.ui->RunsTasksOnCurrentThread());
+  if (HasClosed(window_id)) return;
+  const WindowRef ref = GetWindow(window_id);  // The host may close it meanwhile.
   delegate_->NotifyWindowReady(window_id);
-  const WindowRef ref = GetWindow(window_id);
   if (const auto window = ref.window.lock()) {
     if (auto engine = FlutterEngine::Current()) {
       window->OnReady(std::move(engine));
@@ -134,7 +135,7 @@ void Runtime::DestroyWindow(int32_t window_id) {
     if (found != windows_.end() && found->second.is_ready) {
       context = std::move(found->second);
       windows_.erase(found);
-    } else {
+    } else if (!closed_.contains(window_id)) {
       destroy_when_ready_.insert(window_id);
     }
   }
@@ -150,12 +151,24 @@ void Runtime::ForgetWindow(int32_t window_id) {
   {
     std::lock_guard lock(windows_mutex_);
     destroy_when_ready_.erase(window_id);
+    closed_.insert(window_id);
     const auto found = windows_.find(window_id);
-    if (found == windows_.end()) return;
-    context = std::move(found->second);
-    windows_.erase(found);
+    if (found != windows_.end()) {
+      context = std::move(found->second);
+      windows_.erase(found);
+    }
   }
-  ShutDownWindow(window_id, std::move(context));
+  // Behind all that the framework does for this window.
+  task_runners_.ui->PostTask([self = base::RefPtr<Runtime>(this), window_id] {
+    std::lock_guard lock(self->windows_mutex_);
+    self->closed_.erase(self->closed_.find(window_id));
+  });
+  if (context.window) ShutDownWindow(window_id, std::move(context));
+}
+
+bool Runtime::HasClosed(int32_t window_id) const {
+  std::shared_lock lock(windows_mutex_);
+  return closed_.contains(window_id);
 }
 
 // The window has left the registry, so its id is free already. Tasks may be copied on their way,

@@ -60,6 +60,9 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
   // Scripts' thread. A page may be made ahead of its window, or for one that never comes: that one
   // is remembered as long as somebody holds it.
   WindowRef WindowForPage(int32_t id);
+  // UI thread: whether the framework is about to open a window that the host has closed. Its id
+  // belongs to the next one.
+  bool HasClosed(int32_t window_id) const;
   std::shared_ptr<HttpClient> GetHttpClient();  // Any thread.
 
   // Any thread.
@@ -153,6 +156,7 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
   mutable std::shared_mutex windows_mutex_;
   std::unordered_map<int32_t, WindowContext> windows_;
   std::set<int32_t> destroy_when_ready_;
+  std::multiset<int32_t> closed_;  // By the host, and the framework hasn't heard of it yet.
 
   mutable std::mutex mutex_;  // Of the next three.
   std::string shell_name_;

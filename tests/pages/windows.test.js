@@ -82,6 +82,36 @@ test('a page that is slow to draw holds no other window, nor its own end', async
   eq([end, said], [0, [[1], [1]]], log);
 });
 
+test('a window in place of one that was about to get ready hears of itself alone', async () => {
+  const { end, said, log } = await run(`
+    let ready, rendered;
+    shell.setNotifyWindowReadyCallback((id) => {
+      ready++;
+      const context = new TarnwellGlobal.PageContext(id, id);
+      shell.notifyAppLaunch(id, id, {});
+      context.attach(context.createElement('empty', 'view'));
+      context.startRender(rendered);
+    });
+    const shown = (id) => new Promise((done) => {
+      ready = 0;
+      rendered = done;
+      open(id);
+    });
+    (async () => {
+      await shown(1); // The second one opens within a few milliseconds.
+      for (let round = 0; round < 40; round++) {
+        open(2);
+        for (const start = performance.now(); performance.now() - start < round / 8;) await new Promise(setImmediate);
+        shell.destroyWindow(2);
+        await shown(2);
+        shell.destroyWindow(2);
+        say(ready);
+      }
+      shell.destroyWindow(1);
+    })();`);
+  eq([end, said.flat()], [0, Array(40).fill(1)], log);
+});
+
 // Other cores are at work on them.
 test('windows and the process end whatever their texts are doing', async () => {
   for (const delay of [0, 4, 8, 16, 32]) {

@@ -106,6 +106,7 @@ void DevtoolsShell::DestroyWindow(int32_t id) {
   while (entry->second.get() != window) ++entry;
   window->Close([this, entry] { windows_.erase(entry); });
   runtime->ForgetWindow(id);
+  embedder_->TakeReadyWindow(id);  // Nobody waits for it any more.
   TARNWELL_LOG(kInfo) << "destroy window id : " << id;
 }
 

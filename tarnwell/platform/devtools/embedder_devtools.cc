@@ -118,14 +118,22 @@ void EmbedderDevtools::SetSafeAreaInsets(EdgeInsets insets) {
 }
 
 void EmbedderDevtools::NotifyWindowReady(int32_t window_id) {
+  std::unique_lock lock(mutex_);
+  ready_windows_.insert(window_id);
+  const EdgeInsets insets = insets_;
+  lock.unlock();
   if (RuntimeDelegate* runtime = runtime_) {
-    std::unique_lock lock(mutex_);
-    const EdgeInsets insets = insets_;
-    lock.unlock();
     runtime->SetSafeareaInsetsForWindow(window_id, insets.left, insets.top, insets.right,
                                         insets.bottom);
   }
-  Tell(HostCallback::kWindowReady, window_id);
+  task_runner_->PostTask([this, window_id] {
+    if (TakeReadyWindow(window_id)) Tell(HostCallback::kWindowReady, window_id);
+  });
+}
+
+bool EmbedderDevtools::TakeReadyWindow(int32_t window_id) {
+  std::lock_guard lock(mutex_);
+  return ready_windows_.erase(window_id) > 0;
 }
 
 void EmbedderDevtools::NotifyWindowDestroy(int32_t window_id) {

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_map>
 
@@ -54,6 +55,8 @@ class EmbedderDevtools final : public EmbedderDelegate {
             base::Closure unheard = {});
 
   void SetSafeAreaInsets(EdgeInsets insets);
+  // Scripts' thread: whether this window is ready and its host hasn't heard so. It won't any more.
+  bool TakeReadyWindow(int32_t window_id);
   // The host's answers, on the scripts' thread. What nobody has asked for is ignored.
   void NotifyResourceLoad(int32_t request_id, std::shared_ptr<const BufferWrap> bytes);
   void NotifyHttpRequestComplete(int64_t request_id, std::shared_ptr<const BufferWrap> body);
@@ -94,6 +97,7 @@ class EmbedderDevtools final : public EmbedderDelegate {
 
   std::mutex mutex_;  // Of all that follows.
   EdgeInsets insets_;
+  std::set<int32_t> ready_windows_;  // On their way to the host's script.
   int32_t next_load_ = 0;
   std::unordered_map<int32_t, Loaded> loads_;
   int64_t next_request_ = 1;

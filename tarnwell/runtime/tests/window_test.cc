@@ -299,6 +299,21 @@ TEST_F(WindowTest, IsDestroyedAsSoonAsItCanBe) {
   EXPECT_EQ(TakeLog(), Lines{"WindowReady 1"});
 }
 
+TEST_F(WindowTest, ClosedWhileTheFrameworkOpensItLeavesItsIdToTheNext) {
+  OnUI([&] {
+    OnScripts([&] { runtime()->ForgetWindow(1); });
+    EXPECT_FALSE(CreateTestWindow(1));
+    NotifyWindowReady(handle_, 1);
+    runtime()->DestroyWindow(1);
+  });
+  EXPECT_EQ(TakeLog(), Lines());
+  OnUI([&] {
+    EXPECT_TRUE(CreateTestWindow(1));
+    NotifyWindowReady(handle_, 1);
+  });
+  EXPECT_EQ(TakeLog(), Lines{"WindowReady 1"});
+}
+
 // Those from 100 on are none of the host's.
 TEST_F(WindowTest, IsRememberedForPagesThatComeAheadOfIt) {
   OnScripts([&] {
