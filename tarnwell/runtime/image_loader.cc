@@ -121,13 +121,9 @@ void ImageLoader::CancelFetchImageData(RuntimeRef runtime, uint32_t id) {
 
 // ---- Pictures ----------------------------------------------------------------------------------
 
-// The name may lie: "icon.svg?v=2" is an SVG, too.
 ImagePtr ImageLoader::GetImage(std::shared_ptr<const BufferWrap> bytes, bool is_svg) {
-  for (const bool reads_svg : {is_svg, !is_svg}) {
-    auto image = std::make_shared<TarnwellImage>(bytes, bytes->bytes(), 0, 0, reads_svg);
-    if (image->Prepare() && image->GetWidth() > 0 && image->GetHeight() > 0) return image;
-  }
-  return nullptr;
+  auto image = std::make_shared<TarnwellImage>(bytes, bytes->bytes(), 0, 0, is_svg);
+  return image->Prepare() && image->GetWidth() > 0 && image->GetHeight() > 0 ? image : nullptr;
 }
 
 void ImageLoader::DecodeImage(ImageSource& source, ImagePtr image, int width, int height,

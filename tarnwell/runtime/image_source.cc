@@ -2,10 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
+#include <string_view>
 #include <utility>
 
 #include "tarnwell/base/logging.h"
-#include "tarnwell/common/data_url.h"
 #include "tarnwell/paint/animation_image_scheduler.h"
 #include "tarnwell/runtime/runtime.h"
 
@@ -15,14 +16,21 @@ namespace {
 constexpr int kLongestSvgSide = 4096;
 constexpr int kAttempts = 3;
 
+// The name may lie: "icon.svg?v=2" is an SVG, too. No other format begins like this.
+bool IsXml(std::span<const uint8_t> bytes) {
+  constexpr std::string_view kAhead("\xEF\xBB\xBF\xFE\xFF\0 \t\r\n", 10);  // Also in UTF-16.
+  const auto first = std::ranges::find_if(
+      bytes, [&](char byte) { return kAhead.find(byte) == std::string_view::npos; });
+  return first != bytes.end() && *first == '<';
+}
+
 }  // namespace
 
 ImageSource::ImageSource(ImageLoader& loader, RuntimeRef runtime, std::string url)
     : loader_(loader),
       runtime_(runtime),
       runtime_id_(ImageLoader::IdOf(runtime)),
-      url_(std::move(url)),
-      is_svg_(IsSvgUrl(url_)) {}
+      url_(std::move(url)) {}
 
 ImageSource::~ImageSource() {
   StopFetch();
@@ -208,6 +216,7 @@ void ImageSource::OnBytes(uint32_t request, std::shared_ptr<const BufferWrap> by
   StopFetch();
   if (is_empty) return OnFailure();
   bytes_ = std::move(bytes);
+  is_svg_ = IsXml(bytes_->bytes());
   if (state_ == State::kFetching) state_ = State::kDrawing;
   Open();
 }
@@ -242,7 +251,6 @@ void ImageSource::Draw(ImagePtr image, PixelSize wanted) {
     TARNWELL_LOG(kError) << "load image failed. data size: " << bytes_->bytes().size();
     return OnFailure();
   }
-  is_svg_ = image->IsSvg();
   // Whoever has asked meanwhile knows the size from the layout.
   if (wanted == PixelSize()) wanted = std::exchange(wanted_, {});
   own_size_ = {image->GetWidth(), image->GetHeight()};

@@ -92,7 +92,7 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   const base::WeakPtr<Runtime> runtime_;
   const int64_t runtime_id_;
   const std::string url_;
-  bool is_svg_;  // by its name, until the bytes are read
+  bool is_svg_ = false;  // as soon as there are bytes
 
   State state_ = State::kNone;
   std::list<Place> places_;

@@ -6,7 +6,7 @@ const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
   boot, openWindow, page, el, animation, frame, rest, px, shows, rect, h, once, until, busyUntil, sooner_or_later,
-  eq, RED, BLUE, WHITE,
+  eq, ok, RED, BLUE, WHITE,
 } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
@@ -459,6 +459,22 @@ test('nonsense is an error and harms nobody', async () => {
   eq(heard(good), [['load', { width: 100, height: 50 }]]);
   eq(events.filter(([, name]) => name === 'error').length, bad.length);
   eq([px(10, 20 * bad.length + 25), px(90, 20 * bad.length + 25)], [RED, BLUE]);
+});
+
+test('two processes draw all SVGs, also those that call themselves photos', async () => {
+  await fresh();
+  for (const type of ['svg+xml', 'png']) {
+    for (const size of [10, 20, 30, 40]) {
+      const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}"/>`;
+      el('image', 'width:9px;height:9px', undefined, { src: `data:image/${type},${encodeURIComponent(svg)}` });
+    }
+  }
+  await told(8);
+  eq(events.filter(([, name]) => name !== 'load'), []);
+  const children = fs.readdirSync('/proc/self/task').flatMap((id) =>
+    fs.readFileSync(`/proc/self/task/${id}/children`, 'utf8').match(/\d+/g) ?? []);
+  const painters = children.filter((id) => fs.readFileSync(`/proc/${id}/comm`, 'utf8') === 'svg_painter\n');
+  ok(painters.length <= 2, `${painters.length} processes`);
 });
 
 test('photos come while SVGs take all time', async () => {
