@@ -172,6 +172,12 @@ bool Painter::Continue(const std::function<bool()>& is_over) {
       if (!std::holds_alternative<op::Transform>(operation)) SettleTransform();
       if (state().hidden && !std::holds_alternative<op::SaveLayer>(operation)) continue;
     }
+    // An image may be a drawing itself, which goes on in the next turn.
+    const auto* draw = std::get_if<op::DrawImage>(&operation);
+    if (draw && !draw->image->Prepare(is_over)) {
+      --place.next;
+      return false;
+    }
     std::visit([this](const auto& what) { Take(what); }, operation);
   }
   return true;

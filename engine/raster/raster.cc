@@ -106,6 +106,15 @@ std::shared_ptr<Bitmap> DrawToBitmap(const DisplayList& list, int width, int hei
   return bitmap;
 }
 
+void DrawInTurns(const tarnwell::base::RefPtr<tarnwell::base::TaskRunner>& raster,
+                 std::function<bool(const std::function<bool()>& is_over)> draw) {
+  raster->PostTask([raster, draw = std::move(draw)] {
+    constexpr std::chrono::milliseconds kTurn{8};  // Half a tick of the screen.
+    const TimePoint end = TimePoint::Now() + kTurn;
+    if (!draw([end] { return TimePoint::Now() > end; })) DrawInTurns(raster, draw);
+  });
+}
+
 std::shared_ptr<Bitmap> SurfaceContext::Draw(const DisplayList& list, const IRect& part,
                                              const IRect& picture) {
   if (!MakeCurrent() || part.IsEmpty() || part.Width() > largest_target_ ||

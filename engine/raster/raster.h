@@ -8,6 +8,7 @@
 #include "engine/display_list/bitmap.h"
 #include "engine/display_list/display_list.h"
 #include "engine/raster/pixel_view.h"
+#include "tarnwell/base/task_runner.h"
 
 namespace engine {
 
@@ -50,6 +51,11 @@ class DrawingInTurns {
   PixelView seen_;
   std::unique_ptr<Painter> painter_;
 };
+
+// Calls `draw` on the raster thread until it returns true. It returns false when `is_over`: others
+// have their turn there before it is called again.
+void DrawInTurns(const tarnwell::base::RefPtr<tarnwell::base::TaskRunner>& raster,
+                 std::function<bool(const std::function<bool()>& is_over)> draw);
 
 // What stands in for a graphics device. It draws on the processor, so every answer is there when a
 // call returns, but it keeps a device's manners: callers have to cope with a limit and a loss.

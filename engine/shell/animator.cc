@@ -12,13 +12,6 @@ constexpr base::TimeDelta kLongIdleTime = 100ms;
 
 int64_t Micros(base::TimePoint time) { return time.nanoseconds() / 1000; }
 
-// A frame that takes long is drawn in turns with those of other windows.
-void DrawInTurns(const base::RefPtr<base::TaskRunner>& raster, std::function<bool()> draw) {
-  raster->PostTask([raster, draw = std::move(draw)] {
-    if (!draw()) DrawInTurns(raster, draw);
-  });
-}
-
 }  // namespace
 
 Animator::Animator(std::weak_ptr<Client> client, std::unique_ptr<VsyncWaiter> waiter,
@@ -75,8 +68,10 @@ void Animator::DrawWaitingTree() {
   if (!waiting_tree_ || frames_under_way_ >= kMostFramesUnderWay) return;
   ++frames_under_way_;
   DrawInTurns(raster_, [weak_this = weak_from_this(), ui = ui_, rasterizer = rasterizer_,
-                        tree = std::exchange(waiting_tree_, nullptr), timing = timing_]() mutable {
-    if (const auto alive = rasterizer.lock(); alive && !alive->Draw(*tree, timing)) return false;
+                        tree = std::exchange(waiting_tree_, nullptr),
+                        timing = timing_](const auto& is_over) mutable {
+    const auto alive = rasterizer.lock();
+    if (alive && !alive->Draw(*tree, timing, is_over)) return false;
     tree = nullptr;
     ui->PostTask([weak_this, timing] {
       if (const auto animator = weak_this.lock()) animator->OnFrameDrawn(timing);

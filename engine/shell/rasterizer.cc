@@ -34,14 +34,15 @@ void Rasterizer::Teardown() {
   frame_rasterized_ = nullptr;
 }
 
-bool Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing) {
+bool Rasterizer::Draw(const LayerTree& tree, ::ui::FrameTiming& timing,
+                      const std::function<bool()>& is_over) {
   if (surface_context_.is_abandoned()) return true;
   if (!frame_) {
     timing.raster_start = NowMicros();
     BeginFrame(tree);
   }
   if (frame_->tree != &tree) return false;  // The one before it isn't there yet.
-  if (!DrawChanges(*frame_)) {
+  if (!DrawChanges(*frame_, is_over)) {
     constexpr int64_t kLong = 5'000'000;
     if (NowMicros() - timing.raster_start > kLong &&
         !std::exchange(has_told_of_slow_frame_, true)) {
@@ -75,11 +76,8 @@ void Rasterizer::BeginFrame(const LayerTree& tree) {
   last_tree_ = std::make_unique<const LayerTree>(tree);
 }
 
-bool Rasterizer::DrawChanges(Frame& frame) {
-  constexpr int64_t kTurn = 8'000;  // Half a tick of the screen.
-  const auto is_over = [this, end = NowMicros() + kTurn] {
-    return surface_context_.is_abandoned() || NowMicros() > end;
-  };
+bool Rasterizer::DrawChanges(Frame& frame, const std::function<bool()>& is_over) {
+  const auto stops = [&] { return surface_context_.is_abandoned() || is_over(); };
   for (; frame.next < frame.changed.size(); ++frame.next, frame.drawing = nullptr) {
     if (!frame.drawing) {
       const PixelView pixels = PixelView::Of(*last_frame_);
@@ -91,7 +89,7 @@ bool Rasterizer::DrawChanges(Frame& frame) {
       frame.drawing =
           std::make_unique<DrawingInTurns>(pixels.Part(part), pixels.bounds, *frame.list);
     }
-    if (!frame.drawing->Continue(is_over)) return false;
+    if (!frame.drawing->Continue(stops)) return false;
   }
   return true;
 }

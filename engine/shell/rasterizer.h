@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -27,9 +28,8 @@ class Rasterizer final : public SnapshotDelegate {
   // Lets go of the surface and of the last frame.
   void Teardown();
 
-  // Draws and shows it, and notes when in its timing. False: it takes long, and the frames of other
-  // windows are to have their turn before this is called again.
-  bool Draw(const LayerTree& tree, ::ui::FrameTiming& timing);
+  // Draws and shows it, and notes when in its timing. For DrawInTurns.
+  bool Draw(const LayerTree& tree, ::ui::FrameTiming& timing, const std::function<bool()>& is_over);
   void SetFrameRasterizedCallback(FrameRasterizedCallback callback) {
     frame_rasterized_ = std::move(callback);
     reported_pixels_.clear();
@@ -57,7 +57,7 @@ class Rasterizer final : public SnapshotDelegate {
   };
   void BeginFrame(const LayerTree& tree);
   // False when its turn has ended before all is drawn.
-  bool DrawChanges(Frame& frame);
+  bool DrawChanges(Frame& frame, const std::function<bool()>& is_over);
   void ReportPixels(const Bitmap& frame, const std::vector<IRect>& changed);
 
   std::unique_ptr<Surface> surface_;

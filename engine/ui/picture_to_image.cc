@@ -1,10 +1,10 @@
 // Pictures and scenes that become images, and images that become bytes. Who draws them is the
 // application that they belong to.
 #include <array>
-#include <mutex>
 
 #include "engine/codec/image_encoder.h"
 #include "engine/layers/layer_tree.h"
+#include "engine/ui/deferred_image.h"
 #include "engine/ui/native_call.h"
 
 namespace engine::natives {
@@ -16,34 +16,6 @@ int ToEdge(int64_t length) {
   return static_cast<int>(std::clamp<int64_t>(length, 0, kLongestEdge));
 }
 
-// Draws itself when its pixels are needed for the first time, on the raster thread.
-class DeferredImage final : public DlImage {
- public:
-  DeferredImage(std::shared_ptr<const DisplayList> list, int width, int height,
-                std::weak_ptr<SnapshotDelegate> delegate)
-      : width_(width), height_(height), list_(std::move(list)), delegate_(std::move(delegate)) {}
-
-  int width() const override { return width_; }
-  int height() const override { return height_; }
-  std::shared_ptr<const Bitmap> Pixels() const override {
-    std::call_once(drawn_, [this] {
-      if (const auto delegate = delegate_.lock()) {
-        pixels_ = delegate->DrawSnapshot(*list_, width_, height_);
-      }
-      list_ = nullptr;
-    });
-    return pixels_;
-  }
-
- private:
-  const int width_;
-  const int height_;
-  mutable std::once_flag drawn_;
-  mutable std::shared_ptr<const DisplayList> list_;
-  const std::weak_ptr<SnapshotDelegate> delegate_;
-  mutable std::shared_ptr<const Bitmap> pixels_;
-};
-
 std::shared_ptr<const DisplayList> Flatten(const std::shared_ptr<const Layer>& root, int width,
                                            int height) {
   const Rect bounds{0, 0, static_cast<float>(width), static_cast<float>(height)};
@@ -52,23 +24,17 @@ std::shared_ptr<const DisplayList> Flatten(const std::shared_ptr<const Layer>& r
 
 Any Error(const char* text) { return vm::HandleOf(vm::NewString(text)); }
 
-// `make_list` runs on the raster thread. The callback gets an Image, or null.
-template <typename MakeList>
-Any RasterizeToImage(MakeList make_list, int64_t application_id, int64_t width, int64_t height,
-                     Any callback) {
+// The callback gets an Image, or null.
+Any RasterizeToImage(std::shared_ptr<const DisplayList> list, int64_t application_id, int64_t width,
+                     int64_t height, Any callback) {
   if (!Dart_IsClosure(callback)) return Error("Image callback was invalid");
   if (width <= 0 || height <= 0) return Error("Image dimensions for scene were invalid.");
-  UIDartState& state = *UIDartState::Current();
-  state.task_runners().raster->PostTask(
-      [make_list, delegate = state.snapshot_delegate(application_id), width = ToEdge(width),
-       height = ToEdge(height), done = Closure(callback)] {
-        const auto alive = delegate.lock();
-        const auto list = alive ? make_list(width, height) : nullptr;
-        const auto pixels = list ? alive->DrawSnapshot(*list, width, height) : nullptr;
-        done.CallLater([pixels] {
-          return std::array{pixels ? NewImage(DlImage::FromBitmap(pixels)) : Dart_Null()};
-        });
-      });
+  DrawSnapshot(*UIDartState::Current(), application_id, std::move(list), ToEdge(width),
+               ToEdge(height), [done = Closure(callback)](std::shared_ptr<const Bitmap> pixels) {
+                 done.CallLater([pixels] {
+                   return std::array{pixels ? NewImage(DlImage::FromBitmap(pixels)) : Dart_Null()};
+                 });
+               });
   return nullptr;
 }
 
@@ -89,8 +55,7 @@ void MakeDeferred(New<Image> image, std::shared_ptr<const DisplayList> list, int
 Any Picture_toImage(Picture& picture, int64_t application_id, int64_t width, int64_t height,
                     Any callback) {
   if (!picture.list) return Error("Picture is null");
-  return RasterizeToImage([list = picture.list](int, int) { return list; }, application_id, width,
-                          height, callback);
+  return RasterizeToImage(picture.list, application_id, width, height, callback);
 }
 void Picture_toImageSync(Picture& picture, int64_t application_id, int64_t width, int64_t height,
                          New<Image> image) {
@@ -99,10 +64,8 @@ void Picture_toImageSync(Picture& picture, int64_t application_id, int64_t width
 
 Any Scene_toImage(Scene& scene, int64_t width, int64_t height, Any callback) {
   if (!scene.root) return Error("Scene has been disposed.");
-  const auto flatten = [root = scene.root](int width, int height) {
-    return Flatten(root, width, height);
-  };
-  return RasterizeToImage(flatten, scene.application_id, width, height, callback);
+  return RasterizeToImage(Flatten(scene.root, ToEdge(width), ToEdge(height)), scene.application_id,
+                          width, height, callback);
 }
 void Scene_toImageSync(Scene& scene, int64_t width, int64_t height, New<Image> image) {
   const auto list = scene.root ? Flatten(scene.root, ToEdge(width), ToEdge(height)) : nullptr;
@@ -118,10 +81,11 @@ Any Image_toByteData(Image& image, int64_t application_id, int64_t format, Any c
   const auto& runners = state.task_runners();
   // Only an image that isn't drawn yet needs the application.
   const bool needs_delegate = dynamic_cast<const DeferredImage*>(image.image.get());
-  runners.raster->PostTask([source = image.image, needs_delegate, io = runners.io,
-                            delegate = state.snapshot_delegate(application_id), format,
-                            done = Closure(callback)] {
+  DrawInTurns(runners.raster, [source = image.image, needs_delegate, io = runners.io,
+                               delegate = state.snapshot_delegate(application_id), format,
+                               done = Closure(callback)](const auto& is_over) {
     const bool can_draw = source && (!needs_delegate || delegate.lock());
+    if (can_draw && !source->Prepare(is_over)) return false;
     io->PostTask([pixels = can_draw ? source->Pixels() : nullptr, format, done] {
       std::vector<uint8_t> bytes;
       if (pixels) bytes = EncodeImage(*pixels, static_cast<ImageByteFormat>(format));
@@ -130,6 +94,7 @@ Any Image_toByteData(Image& image, int64_t application_id, int64_t format, Any c
                                         : vm::HandleOf(vm::NewTypedData(kDartUint8, bytes))};
       });
     });
+    return true;
   });
   return nullptr;
 }

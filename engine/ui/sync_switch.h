@@ -6,8 +6,7 @@
 namespace engine {
 
 // Whether the graphics device must be left alone. Who asks does so through a handler, during which
-// the answer stays true; a handler may ask again, for pictures are drawn inside pictures. Any
-// thread.
+// the answer stays true. Any thread.
 class SyncSwitch {
  public:
   struct Handlers {
@@ -27,7 +26,7 @@ class SyncSwitch {
   }
 
  private:
-  mutable std::recursive_mutex mutex_;
+  mutable std::mutex mutex_;
   bool is_set_;
 };
 

@@ -810,7 +810,6 @@ export interface SnapshotAttributes extends CommonAttributes {
 }
 export interface SnapshotShadowNode extends ShadowNode<SnapshotAttributes> {
   /**
-   * The picture is empty if it takes more than 5 seconds to draw.
    * @param delivery 1 gives the bytes. 0 stands for a file, which this host doesn't write.
    * @param format 0: red, green, blue and alpha of each pixel; 1: a PNG.
    * @param refused Called if `preventSnapshot` forbids it.

@@ -49,6 +49,17 @@ test('a part of the page becomes a picture', async () => {
   eq(await shot(1, 1), 'snapshot failed: aborted by descendants');
 });
 
+test('pictures come in the order in which scripts ask for them, however long each takes to draw', async () => {
+  await page();
+  const come = [];
+  await Promise.all([300, 0].map((boxes) => {
+    const part = el('snapshot', 'position:absolute;left:200px'), content = el('view', 'width:40px;height:20px', part);
+    for (let i = 0; i < boxes; i++) el('view', 'position:absolute;width:40px;height:20px;background-color:#f00;filter:blur(50px)', content);
+    return once((done) => part.takeSnapshot(1, 0, done)).then(({ byteLength }) => come.push([boxes, byteLength]));
+  }));
+  eq(come, [[300, 80 * 40 * 4], [0, 80 * 40 * 4]]);
+});
+
 test('a picture of a part of the page may hold another one', async () => {
   const { root } = await page(7);
   const outer = el('snapshot', 'width:40px;height:40px;background-color:#00f', root, { mode: 'picture' });

@@ -42,45 +42,58 @@ test('two windows open at once and start their pages inside of "ready"', async (
   for (const id of [1, 2]) shell.destroyWindow(id);
 });
 
-test('a page that is slow to draw holds no other window, nor its own end', async () => {
-  const { end, said, log } = await run(`
-    const pages = {};
-    const red = (id) => pages[id].pixels[0];
-    const colour = (id, red) => pages[id].root.updateStyle('background-color:rgb(' + red + ',0,0)');
-    const until = async (condition) => { while (!condition()) await new Promise((done) => setTimeout(done, 1)); };
-    shell.setNotifyWindowReadyCallback((id) => {
-      const context = new TarnwellGlobal.PageContext(id, id);
-      const root = context.createElement('empty', 'view');
-      Object.assign(pages[id], { context, root });
-      colour(id, 1);
-      shell.notifyAppLaunch(id, id, {});
-      context.attach(root);
-      context.startRender(() => {});
-    });
-    (async () => {
-      for (const id of [1, 2]) {
-        const buffer = new ArrayBuffer(8 + size);
-        pages[id] = { pixels: new Uint8Array(buffer, 8) };
-        open(id, buffer);
-      }
-      await until(() => red(1) === 1 && red(2) === 1);
-      for (let i = 0; i < 5000; i++) {
-        const box = pages[1].context.createElement('empty', 'view');
-        box.setStyle('position:absolute;width:20px;height:10px;background-color:blue;filter:blur(100px)');
-        pages[1].root.appendChild(box);
-      }
-      colour(1, 2);
-      for (let step = 2; step < 12; step++) {
-        colour(2, step);
-        await until(() => red(2) === step);
-      }
-      say(red(1));
-      shell.destroyWindow(1);
-      say(red(1));
-      shell.destroyWindow(2);
-    })();`);
-  eq([end, said], [0, [[1], [1]]], log);
-});
+for (const [what, draw] of Object.entries({
+  'a page': '',
+  'a picture on a page': "part.setAttribute('mode', 'picture')",
+  'a picture for a script': 'part.takeSnapshot(1, 0, () => { taken = true; })',
+})) {
+  test(`${what} that is slow to draw holds no other window, nor its own end`, async () => {
+    const { end, said, log } = await run(`
+      const pages = {};
+      const red = (id) => pages[id].pixels[0];
+      const colour = (id, red) => pages[id].root.updateStyle('background-color:rgb(' + red + ',0,0)');
+      const until = async (condition) => { while (!condition()) await new Promise((done) => setTimeout(done, 1)); };
+      shell.setNotifyWindowReadyCallback((id) => {
+        const context = new TarnwellGlobal.PageContext(id, id);
+        const root = context.createElement('empty', 'view');
+        Object.assign(pages[id], { context, root });
+        colour(id, 1);
+        shell.notifyAppLaunch(id, id, {});
+        context.attach(root);
+        context.startRender(() => {});
+      });
+      (async () => {
+        for (const id of [1, 2]) {
+          const buffer = new ArrayBuffer(8 + size);
+          pages[id] = { pixels: new Uint8Array(buffer, 8) };
+          open(id, buffer);
+        }
+        await until(() => red(1) === 1 && red(2) === 1);
+        const add = (tag, style, parent) => {
+          const element = pages[1].context.createElement('empty', tag);
+          element.setStyle(style);
+          parent.appendChild(element);
+          return element;
+        };
+        const part = add('snapshot', '', pages[1].root), boxes = add('view', 'width:20px;height:10px', part);
+        for (let i = 0; i < 5000; i++) {
+          add('view', 'position:absolute;width:20px;height:10px;background-color:blue;filter:blur(100px)', boxes);
+        }
+        let taken = false;
+        const blue = () => pages[1].pixels[2];
+        ${draw};
+        for (let step = 2; step < 12; step++) {
+          colour(2, step);
+          await until(() => red(2) === step);
+        }
+        say(blue(), taken);
+        shell.destroyWindow(1);
+        say(blue());
+        shell.destroyWindow(2);
+      })();`);
+    eq([end, said], [0, [[0, false], [0]]], log);
+  });
+}
 
 test('a window in place of one that was about to get ready hears of itself alone', async () => {
   const { end, said, log } = await run(`

@@ -229,7 +229,7 @@ TEST_F(NativesTest, PicturesBecomeImagesByTheirOwnApplication) {
   RunThreads();
   EXPECT_EQ(70, number(Call("widthHeard")));
   EXPECT_LT(0, first->draws);
-  EXPECT_EQ(first->draws, second->draws);
+  EXPECT_LT(0, second->draws);
   EXPECT_EQ("", to_image(3, 100, hear));  // there is no such application
   RunThreads();
   EXPECT_EQ(-1, number(Call("widthHeard")));
@@ -238,14 +238,14 @@ TEST_F(NativesTest, PicturesBecomeImagesByTheirOwnApplication) {
 
   // Drawn when it is needed, and once.
   const Dart_Handle handle = Call("toImageSync", {Dart_NewInteger(1)});
-  const int before = std::exchange(first->draws, 0);
+  first->draws = 0;
   const auto image = PeerOf<CanvasImage>(handle)->image;
   EXPECT_EQ(0, first->draws);
   const auto pixels = image->Pixels();
   ASSERT_TRUE(pixels);
   EXPECT_EQ(0xFFFF0000, pixels->At(5, 5));
   EXPECT_EQ(pixels, image->Pixels());
-  EXPECT_EQ(before, first->draws);
+  EXPECT_EQ(1, first->draws);
 
   const auto bytes = [&] { return number(Call("bytesCount", {handle})); };
   EXPECT_EQ(40'048, bytes());

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "engine/ui/deferred_image.h"
 #include "tarnwell/base/logging.h"
 
 namespace engine {
@@ -31,16 +32,12 @@ void TarnwellSnapshotSkia::RasterizeToImage(UIDartState& state,
                                             int64_t application_id, uint32_t width, uint32_t height,
                                             ImageByteFormat format, SnapshotCallback done) {
   if (!CanBeSnapshot(width, height, format)) return;
-  const TaskRunners& runners = state.task_runners();
-  runners.raster->PostTask([runners, delegate = state.snapshot_delegate(application_id),
-                            list = std::move(list), width, height, format, done = std::move(done)] {
-    const auto alive = delegate.lock();
-    DeliverSnapshot(
-        runners,
-        alive ? alive->DrawSnapshot(*list, static_cast<int>(width), static_cast<int>(height))
-              : nullptr,
-        format, done);
-  });
+  DrawSnapshot(state, application_id, std::move(list), static_cast<int>(width),
+               static_cast<int>(height),
+               [runners = state.task_runners(), format,
+                done = std::move(done)](std::shared_ptr<const Bitmap> picture) {
+                 DeliverSnapshot(runners, std::move(picture), format, done);
+               });
 }
 
 }  // namespace engine

@@ -93,13 +93,14 @@ std::optional<Bytes> TakeSnapshot(const Case& given, std::optional<Bytes>* answe
   int answers = 0;
   const auto delegate = std::make_shared<Delegate>(given.largest_target, given.gpu_disabled);
   DisplayListBuilder builder;
-  builder.DrawDisplayList(RandomDrawing());
   if (given.lost_at_tile > 0) {
-    builder.DrawImage(
-        std::make_shared<LosingImage>(delegate->surface_context(), given.lost_at_tile), {0, 0},
-        ImageQuality::kNearest, {});
+    const int draws = given.impeller ? given.lost_at_tile : 1;  // The other way has no tiles.
+    builder.DrawImage(std::make_shared<LosingImage>(delegate->surface_context(), draws), {0, 0},
+                      ImageQuality::kNearest, {});
   }
+  builder.DrawDisplayList(RandomDrawing());
   const auto list = builder.Build();
+  std::promise<void> forgotten;  // By everybody who could still call back.
   {
     // Each may still give work to those above it.
     base::Thread ui("ui"), io("io"), raster("raster");
@@ -107,11 +108,11 @@ std::optional<Bytes> TakeSnapshot(const Case& given, std::optional<Bytes>* answe
         TaskRunners{nullptr, ui.GetRunner(), raster.GetRunner(), io.GetRunner()}, nullptr, true);
     state->AddSnapshotDelegate(kApplication, delegate);
     if (given.raster_ends_first) raster.Join();
-    std::promise<void> asked;
     ui.GetRunner()->PostTask([&] {
-      SnapshotCallback done = [&result](Bytes bytes) { result = std::move(bytes); };
+      const std::shared_ptr<void> kept(nullptr, [&](void*) { forgotten.set_value(); });
+      SnapshotCallback done = [&result, kept](Bytes bytes) { result = std::move(bytes); };
       if (answer) {
-        done = base::Answer<Bytes>([answer, &answers](Bytes bytes) {
+        done = base::Answer<Bytes>([answer, &answers, kept](Bytes bytes) {
           *answer = std::move(bytes);
           ++answers;
         });
@@ -119,11 +120,8 @@ std::optional<Bytes> TakeSnapshot(const Case& given, std::optional<Bytes>* answe
       (given.impeller ? TarnwellSnapshotImpeller::RasterizeToImage
                       : TarnwellSnapshotSkia::RasterizeToImage)(
           *state, list, given.application, given.width, kHeight, given.format, std::move(done));
-      asked.set_value();
     });
-    asked.get_future().wait();
-    raster.Join();
-    io.Join();
+    forgotten.get_future().wait();
   }
   EXPECT_EQ(answer ? 1 : 0, answers);
   return result;
