@@ -1,6 +1,7 @@
 #include "engine/codec/image_generator.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/codec/formats.h"
 #include "engine/codec/pixels.h"
@@ -39,19 +40,26 @@ ImageGenerator::ImageGenerator(int width, int height, std::vector<FrameInfo> fra
   }
 }
 
-std::shared_ptr<Bitmap> ImageGenerator::DrawNext(int index, std::shared_ptr<const Bitmap>& ground,
+std::shared_ptr<Bitmap> ImageGenerator::DrawNext(int index, Ground& ground,
                                                  std::string& error) const {
-  std::shared_ptr<Bitmap> canvas = Bitmap::Allocate(width_, height_);
+  const FrameInfo& frame = frames_[index];
+  const bool is_taken_back = frame.disposal == Disposal::kRestorePrevious;
+  // The required frame is always the last one that isn't taken back.
+  if (!frame.required_frame && !is_taken_back) ground = {};
+  const bool is_drawn_on_ground = !is_taken_back && !ground.is_shared;
+  const std::shared_ptr<Bitmap> canvas =
+      is_drawn_on_ground ? std::exchange(ground, {}).picture : Bitmap::Allocate(width_, height_);
   if (!canvas) {
     error = "the image is too large";
     return nullptr;
   }
-  // The required frame is always the last one that isn't taken back.
-  if (frames_[index].required_frame && ground) {
-    for (int y = 0; y < height_; ++y) std::ranges::copy(ground->Row(y), canvas->Row(y).begin());
+  if (frame.required_frame && ground.picture) {
+    for (int y = 0; y < height_; ++y) {
+      std::ranges::copy(ground.picture->Row(y), canvas->Row(y).begin());
+    }
   }
   if (!DrawFrame(index, *canvas, error)) return nullptr;
-  if (frames_[index].disposal != Disposal::kRestorePrevious) ground = canvas;
+  if (!is_taken_back) ground = {canvas};
   return canvas;
 }
 

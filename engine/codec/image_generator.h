@@ -35,7 +35,7 @@ struct FrameInfo {
 //
 // An animated one is drawn frame by frame, in order and from 0 again as often as one likes:
 //
-//   std::shared_ptr<const Bitmap> ground;
+//   ImageGenerator::Ground ground;
 //   auto picture = generator->DrawNext(i, ground, error);
 class ImageGenerator {
  public:
@@ -56,10 +56,16 @@ class ImageGenerator {
   const std::vector<FrameInfo>& frames() const { return frames_; }
   uint32_t play_count() const { return play_count_; }
 
-  // A frame at the image's own size. `ground` is what the next ones are drawn over: it belongs to
-  // the caller, who only keeps it. Null with the reason on failure; the frame may be tried again.
-  std::shared_ptr<Bitmap> DrawNext(int index, std::shared_ptr<const Bitmap>& ground,
-                                   std::string& error) const;
+  // What the next frames are drawn over. It belongs to the caller, who only keeps it.
+  struct Ground {
+    std::shared_ptr<Bitmap> picture;
+    // It was given out as a frame, too. Whoever hasn't passed that on says so, and the next frame
+    // is drawn on this one itself, which spares memory and a copy.
+    bool is_shared = true;
+  };
+  // A frame at the image's own size. Null with the reason on failure; the frame may be tried again,
+  // if the ground was shared.
+  std::shared_ptr<Bitmap> DrawNext(int index, Ground& ground, std::string& error) const;
 
   // Draws one frame on a canvas of the image's size. The canvas holds the picture of the required
   // frame as it was shown; its disposal is done here. False with the reason when the frame is

@@ -33,20 +33,22 @@ std::shared_ptr<Bitmap> Bitmap::Allocate(int64_t width, int64_t height) {
       new Bitmap(static_cast<int>(width), static_cast<int>(height), std::move(pixels)));
 }
 
-std::shared_ptr<const Bitmap> Bitmap::HalfSize() const {
-  std::call_once(half_size_made_, [this] {
-    const auto half = Allocate(std::max(1, width_ / 2), std::max(1, height_ / 2));
-    if (!half) return;
-    for (int y = 0; y < half->height(); ++y) {
-      const auto upper = Row(2 * y), lower = Row(std::min(2 * y + 1, height_ - 1));
-      const auto to = half->Row(y);
-      for (int x = 0; x < half->width(); ++x) {
-        const int left = 2 * x, right = std::min(left + 1, width_ - 1);
-        to[x] = Mean(upper[left], upper[right], lower[left], lower[right]);
-      }
+std::shared_ptr<const Bitmap> Bitmap::MakeHalfSize() const {
+  const auto half = Allocate(std::max(1, width_ / 2), std::max(1, height_ / 2));
+  if (!half) return nullptr;
+  for (int y = 0; y < half->height(); ++y) {
+    const auto upper = Row(2 * y), lower = Row(std::min(2 * y + 1, height_ - 1));
+    const auto to = half->Row(y);
+    for (int x = 0; x < half->width(); ++x) {
+      const int left = 2 * x, right = std::min(left + 1, width_ - 1);
+      to[x] = Mean(upper[left], upper[right], lower[left], lower[right]);
     }
-    half_size_ = half;
-  });
+  }
+  return half;
+}
+
+std::shared_ptr<const Bitmap> Bitmap::HalfSize() const {
+  std::call_once(half_size_made_, [this] { half_size_ = MakeHalfSize(); });
   return half_size_;
 }
 

@@ -33,8 +33,10 @@ class Bitmap {
   }
   uint32_t At(int x, int y) const { return Row(y)[x]; }
 
-  // A copy of half the width and height (at least 1), for drawing much smaller than life. Made at
-  // the first call and kept; null when memory is short.
+  // A copy of half the width and height (at least 1), for drawing much smaller than life. Null when
+  // memory is short.
+  std::shared_ptr<const Bitmap> MakeHalfSize() const;
+  // The same, made at the first call and kept.
   std::shared_ptr<const Bitmap> HalfSize() const;
 
  private:

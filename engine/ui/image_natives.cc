@@ -113,7 +113,7 @@ void ImageDescriptor_instantiateCodec(ImageDescriptor& descriptor, New<Codec> co
 }
 void Codec_dispose(Codec& codec) {
   codec.generator = nullptr;
-  codec.ground = nullptr;
+  codec.ground = {};
 }
 int64_t Codec_frameCount(Codec& codec) {
   return codec.generator ? static_cast<int64_t>(codec.generator->frames().size()) : 0;

@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/codec/image_generator.h"
 #include "engine/display_list/display_list.h"
 #include "engine/display_list/path_measure.h"
 #include "engine/layers/layer.h"
@@ -14,8 +15,6 @@
 #include "engine/ui/peer.h"
 
 namespace engine {
-
-class ImageGenerator;
 
 // ---- Drawing --------------------------------------------------------------------------------
 
@@ -64,7 +63,7 @@ struct Codec : Peer {
   int width = 0;  // of the frames that it gives
   int height = 0;
   int next_frame = 0;
-  std::shared_ptr<const Bitmap> ground;  // what the next frames are drawn over
+  ImageGenerator::Ground ground;
 };
 
 // Triangles, three corners each.

@@ -68,7 +68,7 @@ void BaseImagePainter::DecodeImage(int width, int height) {
 void BaseImagePainter::ScheduleAnimatorImage(int width, int height) {
   wanted_width_ = width;
   wanted_height_ = height;
-  if (source_) source_->OnPainted();
+  if (source_) source_->OnPainted(*image_, width, height);
 }
 
 bool BaseImagePainter::IsSVG() const { return IsSvgUrl(config.url); }

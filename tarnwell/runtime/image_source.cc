@@ -82,6 +82,7 @@ void ImageSource::LeavePlace(std::list<Place>::iterator place) {
   state_ = State::kNone;
   bytes_ = nullptr;
   wanted_ = {};
+  painted_ = {};
   tried_.clear();
 }
 
@@ -174,8 +175,11 @@ void ImageSource::Want(int width, int height) {
   }
 }
 
-void ImageSource::OnPainted() {
-  if (scheduler_ && !places_.empty()) scheduler_->OnFrame();
+void ImageSource::OnPainted(TarnwellImage& image, int width, int height) {
+  if (!scheduler_ || places_.empty()) return;
+  painted_ = {std::max(painted_.width, width), std::max(painted_.height, height)};
+  image.SetTargetWH(painted_.width, painted_.height);
+  scheduler_->OnFrame();
 }
 
 // ---- Bytes -------------------------------------------------------------------------------------

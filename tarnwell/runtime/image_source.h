@@ -48,8 +48,8 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   bool Fits(const TarnwellImage& image, int width, int height) const;
   // Asks for a better one.
   void Want(int width, int height);
-  // Somebody has painted the current frame: an animation goes on.
-  void OnPainted();
+  // Somebody paints the current frame with so many pixels: an animation goes on.
+  void OnPainted(TarnwellImage& image, int width, int height);
 
   // --- For the loader ---
 
@@ -108,7 +108,8 @@ class ImageSource : public std::enable_shared_from_this<ImageSource> {
   std::shared_ptr<const BufferWrap> bytes_;
 
   PixelSize own_size_;
-  PixelSize wanted_;  // to be drawn as soon as the bytes are there
+  PixelSize wanted_;   // to be drawn as soon as the bytes are there
+  PixelSize painted_;  // the most that places have shown of an animation
   std::vector<std::weak_ptr<TarnwellImage>> images_;
   std::vector<PixelSize> tried_;  // being drawn, or failed: nothing of it is tried again
   std::shared_ptr<AnimationImageScheduler> scheduler_;

@@ -230,10 +230,10 @@ void Image::OnPaint(Object canvas, const NativeRect& box) {
   } else {
     builder->ClipRRect(shape);
   }
-  builder->DrawImageRect(image->picture(),
-                         {0, 0, static_cast<float>(image->GetTextureWidth()),
-                          static_cast<float>(image->GetTextureHeight())},
-                         place, engine::ImageQuality::kSmallerCopies, {.color = alpha << 24});
+  const std::shared_ptr<const engine::DlImage>& picture = image->picture();
+  builder->DrawImageRect(
+      picture, {0, 0, static_cast<float>(picture->width()), static_cast<float>(picture->height())},
+      place, engine::ImageQuality::kSmallerCopies, {.color = alpha << 24});
   builder->Restore();
 }
 

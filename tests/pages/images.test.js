@@ -5,7 +5,7 @@ const path = require('node:path');
 const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  boot, openWindow, page, el, animation, frame, rest, px, shows, rect, h, once, until, busyUntil, sooner_or_later,
+  boot, openWindow, page, el, animation, frame, rest, px, shows, comes, rect, h, once, until, busyUntil, sooner_or_later,
   eq, ok, RED, BLUE, WHITE,
 } = require('./page.js');
 
@@ -342,6 +342,16 @@ test('an animation that nobody sees waits', () => sooner_or_later(async () => {
     return seen.every((colours) => ['0,255,0', '0,0,255', '255,255,0'].every((colour) => colours.has(colour)));
   }, () => `only ${seen.map((colours) => [...colours].join(' '))}`, 5e3);
 }));
+
+test('an animation that is enlarged is sharp', async () => {
+  await fresh();
+  const image = el('image', 'width:6px;height:6px', undefined, { src: animation(0, 96) });
+  await told(1);
+  await frame();
+  image.updateStyle('width:96px;height:96px');
+  await comes(BLUE, 1, 1);
+  eq(px(8, 8), WHITE);
+});
 
 test('where enormous pictures move already, large ones stand still until those have gone', async () => {
   const { root } = await fresh();

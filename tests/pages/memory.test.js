@@ -4,6 +4,7 @@ const { execFileSync } = require('node:child_process');
 const fs = require('node:fs');
 const path = require('node:path');
 const { test } = require('node:test');
+const { setTimeout: sleep } = require('node:timers/promises');
 const {
   boot, openWindow, closeWindow, page, el, t, animation, frame, once, until, gc, memory, px, ok,
 } = require('./page.js');
@@ -97,6 +98,16 @@ test('frames of a moving picture go when the next ones are shown', async () => {
     ok(more < 200, `${more} MB more`);
     view.updateStyle('display:none');
   }
+});
+
+test('a moving picture that is shown small takes one frame of its own size', async () => {
+  await page();
+  const before = memory();
+  // Of 16 MB each.
+  for (let i = 0; i < 10; i++) el('image', 'width:20px;height:2px', undefined, { src: animation(0, 2000) });
+  await sleep(1000); // Each frame takes 100 ms.
+  const more = memory() - before;
+  ok(more < 200, `${more} MB more`);
 });
 
 test('what a large SVG takes to be drawn is given back', async () => {

@@ -55,7 +55,7 @@ std::unique_ptr<ImageGenerator> Open(Bytes bytes) {
 // reason.
 std::vector<Picture> DrawFrames(const ImageGenerator& generator, int rounds = 1) {
   std::vector<Picture> pictures;
-  std::shared_ptr<const Bitmap> ground;
+  ImageGenerator::Ground ground;
   const int count = int(generator.frames().size());
   for (int i = 0; i < rounds * count; ++i) {
     std::string error;

@@ -102,7 +102,8 @@ void TarnwellImage::RunBeside(bool is_svg, std::weak_ptr<void> whom, base::Closu
 namespace {
 
 // The part of a moving picture in what all of them may take together. Each keeps all of its pixels,
-// however small it is shown, and a few small files could ask for more memory than there is.
+// however small it is shown, and a few small files could ask for more memory than there is. Frames
+// that are shown in this size come on top of that, but only as many as are in sight.
 class MovingShare {
  public:
   // Null: so much isn't left.
@@ -132,7 +133,7 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
   // Whether the next frame differs from the current one.
   virtual bool HasMoreToDraw() const = 0;
   // A thread of images, one call at a time. Null with the reason on failure.
-  virtual std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) = 0;
+  virtual std::shared_ptr<const Bitmap> Draw(PixelSize wanted, std::string& error) = 0;
   // Back on the UI thread, with what Draw has made.
   virtual void DidDraw(PixelSize wanted, bool succeeded) = 0;
 
@@ -162,6 +163,12 @@ struct TarnwellImage::State : std::enable_shared_from_this<State> {
       if (is_asked_again && is_outdated) LoadNextFrame();
       Tell();
     });
+  }
+
+  // A moving picture keeps all of its pixels, also when it shows a smaller copy.
+  PixelSize TextureSize() const {
+    if (!frame.image) return {};
+    return frame_count > 1 ? size : PixelSize{frame.image->width(), frame.image->height()};
   }
 
   void Tell() const {
@@ -213,15 +220,30 @@ class TarnwellImage::RasterFrames : public State {
     return frame_count > 0;
   }
 
+  // A moving picture that is shown larger from now on is sharp at once. The frame that is being
+  // drawn comes in the old size; whoever paints it asks again.
+  void SetTarget(PixelSize wanted) override {
+    target = wanted;
+    if (is_drawing || !whole_ || frame.image->width() == size.width) return;
+    if (frame.image->width() >= wanted.width && frame.image->height() >= wanted.height) return;
+    frame.image = DlImage::FromBitmap(whole_);
+    if (whole_ == ground_.picture) ground_.is_shared = true;
+  }
+
   bool HasMoreToDraw() const override { return generator_ != nullptr; }
 
-  std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) override {
+  std::shared_ptr<const Bitmap> Draw(PixelSize wanted, std::string& error) override {
     if (!generator_) return nullptr;
     if (frame_count == 1) {
       return generator_->Decode(wanted.width > 0 ? wanted.width : size.width,
                                 wanted.height > 0 ? wanted.height : size.height, error);
     }
-    return generator_->DrawNext(next_frame_, ground_, error);
+    whole_ = nullptr;  // makes room for the next one
+    whole_ = generator_->DrawNext(next_frame_, ground_, error);
+    if (!whole_) return nullptr;
+    auto shown = SmallerCopy(whole_, wanted);
+    if (whole_ == ground_.picture) ground_.is_shared = shown == whole_;
+    return shown;
   }
 
   void DidDraw(PixelSize, bool succeeded) override {
@@ -234,12 +256,29 @@ class TarnwellImage::RasterFrames : public State {
   }
 
  private:
+  // The one that the painter would make of the frame. Made here, it is all that frames hold on
+  // their way to the painter and after that.
+  static std::shared_ptr<const Bitmap> SmallerCopy(std::shared_ptr<const Bitmap> frame,
+                                                   PixelSize wanted) {
+    const auto is_half_enough = [](int wanted, int side) {
+      return wanted > 0 && wanted <= side / 2;
+    };
+    while (is_half_enough(wanted.width, frame->width()) &&
+           is_half_enough(wanted.height, frame->height())) {
+      auto half = frame->MakeHalfSize();
+      if (!half) break;
+      frame = std::move(half);
+    }
+    return frame;
+  }
+
   std::shared_ptr<const void> owner_;
   std::span<const uint8_t> bytes_;
   std::unique_ptr<ImageGenerator> generator_;  // until a still image is drawn
   std::unique_ptr<MovingShare> share_;         // null: it stands still
   int next_frame_ = 0;
-  std::shared_ptr<const Bitmap> ground_;  // what the next frames are drawn over
+  ImageGenerator::Ground ground_;
+  std::shared_ptr<const Bitmap> whole_;  // the current frame of a moving one, in its own size
 };
 
 class TarnwellImage::SvgFrames : public State {
@@ -267,7 +306,7 @@ class TarnwellImage::SvgFrames : public State {
     return document_ && target.width > 0 && target.height > 0 && target != drawn_;
   }
 
-  std::shared_ptr<Bitmap> Draw(PixelSize wanted, std::string& error) override {
+  std::shared_ptr<const Bitmap> Draw(PixelSize wanted, std::string& error) override {
     // All of it, also the broken part of a pixel that `size` leaves out.
     const SvgDocument::Size whole = document_->size();
     return document_->Draw(wanted.width, wanted.height, wanted.width / whole.width,
@@ -356,8 +395,8 @@ int TarnwellImage::GetWidth() const { return state_->size.width; }
 int TarnwellImage::GetHeight() const { return state_->size.height; }
 int TarnwellImage::GetTargetWidth() const { return state_->target.width; }
 int TarnwellImage::GetTargetHeight() const { return state_->target.height; }
-int TarnwellImage::GetTextureWidth() const { return IsValid() ? picture()->width() : 0; }
-int TarnwellImage::GetTextureHeight() const { return IsValid() ? picture()->height() : 0; }
+int TarnwellImage::GetTextureWidth() const { return state_->TextureSize().width; }
+int TarnwellImage::GetTextureHeight() const { return state_->TextureSize().height; }
 int64_t TarnwellImage::GetTextureSize() const {
   return int64_t{4} * GetTextureWidth() * GetTextureHeight();
 }

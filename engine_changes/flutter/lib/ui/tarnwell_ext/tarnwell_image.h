@@ -40,6 +40,8 @@ class TarnwellImage {
   // move already, another one has a single frame.
   bool Prepare();
 
+  // The size that is wanted. A moving picture always keeps its own, and shows a smaller copy where
+  // that is enough.
   void SetTargetWH(int width, int height);
   // Called when a frame that was asked for is there, and after a failure as well: then the picture
   // is the one from before, or none. A still image is drawn once; who asks again is told at once.
@@ -51,7 +53,7 @@ class TarnwellImage {
   int GetHeight() const;
   int GetTargetWidth() const;
   int GetTargetHeight() const;
-  // Of the current frame; 0 without one.
+  // Of the current frame, as it is kept; 0 without one.
   int GetTextureWidth() const;
   int GetTextureHeight() const;
   int64_t GetTextureSize() const;  // bytes
@@ -66,7 +68,8 @@ class TarnwellImage {
   bool LacksFrames() const;
   bool IsSvg() const;
 
-  const std::shared_ptr<const DlImage>& picture() const;  // of the current frame; null: none
+  // What is shown of the current frame; null: none.
+  const std::shared_ptr<const DlImage>& picture() const;
   // The same for who deals in the objects behind a program's images: good until the next frame.
   CanvasImage* GetCanvasImagePtr() const;
   // The same for the running program: a new instance of its class for images, or its null.

@@ -45,6 +45,14 @@ class TarnwellImageTest : public testing::Test {
     }
     return frames_;
   }
+  static std::vector<uint32_t> PixelsOf(const DlImage& picture) {
+    const auto bitmap = picture.Pixels();
+    std::vector<uint32_t> pixels;
+    for (int y = 0; y < bitmap->height(); ++y) {
+      pixels.insert(pixels.end(), bitmap->Row(y).begin(), bitmap->Row(y).end());
+    }
+    return pixels;
+  }
   static std::pair<int, int> SizeOf(const TarnwellImage& image) {
     return {image.GetTextureWidth(), image.GetTextureHeight()};
   }
@@ -89,11 +97,7 @@ TEST_F(TarnwellImageTest, PlaysFramesInTurnAndKeepsTheLastGoodOne) {
   for (int i = 0; i < 4; ++i) {
     EXPECT_EQ(LoadNextFrame(*image), 1);
     EXPECT_GT(image->GetFrameDuration(), 0);
-    const auto bitmap = image->picture()->Pixels();
-    frames.emplace_back();
-    for (int y = 0; y < bitmap->height(); ++y) {
-      frames[i].insert(frames[i].end(), bitmap->Row(y).begin(), bitmap->Row(y).end());
-    }
+    frames.push_back(PixelsOf(*image->picture()));
   }
   EXPECT_NE(frames[0], frames[1]);
   EXPECT_EQ(frames[0], frames[2]);
@@ -112,6 +116,30 @@ TEST_F(TarnwellImageTest, PlaysFramesInTurnAndKeepsTheLastGoodOne) {
   EXPECT_EQ(LoadNextFrame(*image_with_gap), 1);
   EXPECT_TRUE(image_with_gap->HasFailed());
   EXPECT_EQ(image_with_gap->picture(), picture);
+}
+
+TEST_F(TarnwellImageTest, AMovingPictureIsSharpAsSoonAsItIsShownLarge) {
+  for (const char* const name : {"gif/disposing.gif", "webp/animated.webp"}) {
+    const auto large = Open(ReadImage(name)), changing = Open(ReadImage(name));
+    const int count = large->GetFrameCount();
+    ASSERT_GT(count, 2) << name;
+    std::vector<std::shared_ptr<const DlImage>> expected, shown;
+    for (int i = 0; i < 4 * count; ++i) {
+      SCOPED_TRACE(name + (": frame " + std::to_string(i)));
+      changing->SetTargetWH(1, 1);
+      for (const auto& image : {large, changing}) EXPECT_EQ(LoadNextFrame(*image), 1);
+      EXPECT_LT(changing->picture()->width(), changing->GetWidth());
+      EXPECT_EQ(SizeOf(*changing), SizeOf(*large));
+      if (i % 3 != 0) continue;
+      changing->SetTargetWH(large->GetWidth(), 1);
+      expected.push_back(large->picture());
+      shown.push_back(changing->picture());
+    }
+    // Whoever shows one still has it when others were drawn.
+    for (size_t i = 0; i < shown.size(); ++i) {
+      EXPECT_EQ(PixelsOf(*shown[i]), PixelsOf(*expected[i])) << name << ": " << i;
+    }
+  }
 }
 
 TEST_F(TarnwellImageTest, DrawsSvgAtAnySize) {
