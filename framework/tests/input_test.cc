@@ -1,4 +1,6 @@
 // Fields in focus: what they cost at rest, their clipboard, and how pages make room for a keyboard.
+#include <ctime>
+
 #include "framework/tests/field.h"
 
 namespace host {
@@ -129,6 +131,19 @@ TEST(InputTest, TheLastWishForTheFocusWaitsForItsPage) {
   window.Call<Slot::kPopPages>(1, true, 3u);
   window.Settle();
   EXPECT_EQ((Texts{"blur", "focus b"}), told);
+}
+
+// A key that is held in a long text would hold up all windows, for it comes again before it is shown.
+TEST(InputTest, KeysBetweenTwoFramesCostNoLayoutEach) {
+  Fixture fixture({.is_multi_line = true, .max_length = -1, .value = std::string(100'000, 'a')});
+  const auto time_of = [&](int keys) {
+    const std::clock_t start = std::clock();  // Of the processor, whatever else runs there.
+    for (int i = 0; i < keys; ++i) fixture.window.Send("flutter/textinput", "b");
+    fixture.window.Settle();
+    return std::clock() - start;
+  };
+  const std::clock_t one = time_of(1);
+  EXPECT_LT(time_of(100), 20 * one);
 }
 
 constexpr const char* kTenLines = "0\n1\n2\n3\n4\n5\n6\n7\n8\n9";

@@ -220,6 +220,7 @@ void RenderInput::Detached() { window().focus().TakeFrom(*this); }
 bool RenderInput::Animate(TimePoint now) {
   if (scroll_.IsMoving()) ScrollTo(scroll_.At(now), false);
   if (next_step_.Rings()) SelectTo(finger_);
+  FollowKeys();
   TellState();
   if (has_focus_ && !is_sought_) window().focus().MakeRoom();  // It may have grown.
   if (has_focus_ && blinks_.Rings()) {  // Scripts that hear of the room may have taken it.
@@ -385,14 +386,14 @@ std::u16string RenderInput::SelectedText() const {
 
 void RenderInput::Edited(uint32_t code_point) {
   Moved();
-  AskForSize();
+  is_edited_ = true;
   Tell(handlers_.input, Utf8(ToUtf8(editing_.text())), static_cast<uint32_t>(editing_.cursor()),
        code_point);
 }
 
 void RenderInput::Moved(const Stand& stand, bool by_script) {
   text_.stand = stand;
-  ShowCursor();
+  is_moved_ = true;
   MarkNeedsPaint();
   StartAnimating();
   if (!has_focus_) return;
@@ -400,8 +401,14 @@ void RenderInput::Moved(const Stand& stand, bool by_script) {
   is_sought_ |= !by_script;
 }
 
+void RenderInput::FollowKeys() {
+  if (std::exchange(is_moved_, false)) ShowCursor();
+  if (std::exchange(is_edited_, false)) AskForSize();
+}
+
 // All at once. That may be more than there is room for: what one sees stays.
 void RenderInput::Select(Span range) {
+  FollowKeys();
   editing_.Select(range);
   text_.stand = {};
   PlaceCursor();
@@ -497,6 +504,7 @@ void RenderInput::End(const Drag& drag) {
 }
 
 bool RenderInput::Wheel(Point way) {
+  FollowKeys();
   const double offset = scroll_.Limit(scroll_.offset() + way.y);
   if (offset == scroll_.offset()) return false;
   scroll_.Stop();
