@@ -9,9 +9,13 @@
 #include "engine/raster/fonts.h"
 #include "engine/raster/resample.h"
 #include "engine/raster/soft_masks.h"
+#include "tarnwell/base/logging.h"
 
 namespace engine {
 namespace {
+
+// Layers that lie in each other are all held until the innermost is drawn. These are 512 MB.
+constexpr int64_t kMostPixelsAroundLayer = 128 << 20;
 
 Rect WithFiniteEdges(const Rect& rect) {
   const bool finite = std::isfinite(rect.left + rect.top + rect.right + rect.bottom);
@@ -252,7 +256,14 @@ std::shared_ptr<Bitmap> Painter::CopyOfSeen(const IRect& part) const {
 void Painter::BeginLayer(SavedLayer layer, const IRect& bounds) {
   layer.parent_clip = state().clip;
   if (!bounds.IsEmpty() && bounds.Width() <= kLongestEdge && bounds.Height() <= kLongestEdge) {
-    layer.bitmap = Bitmap::Allocate(bounds.Width(), bounds.Height());
+    const int64_t pixels_around = layers_.back().pixels_in_use;
+    layer.pixels_in_use = pixels_around + int64_t{bounds.Width()} * bounds.Height();
+    if (pixels_around <= kMostPixelsAroundLayer) {
+      layer.bitmap = Bitmap::Allocate(bounds.Width(), bounds.Height());
+    } else {
+      TARNWELL_LOG(kError) << "Boxes with opacity or filters that lie this deep in each other "
+                              "aren't shown: they take too much memory.";
+    }
   }
   if (!layer.bitmap) {
     state().hidden = true;

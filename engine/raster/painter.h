@@ -30,6 +30,7 @@ class Painter {
   struct SavedLayer {
     std::shared_ptr<Bitmap> bitmap;
     PixelView view;
+    int64_t pixels_in_use = 0;  // by this layer and those around it
     CairoSurface surface;
     Cairo cairo;
     // From the whole transform to the pixels of this layer. Only layers seen in perspective have

@@ -55,8 +55,10 @@ Rgba Between(const Rgba& from, const Rgba& to, double part) {
   return {mix(from.red, to.red), mix(from.green, to.green), mix(from.blue, to.blue), alpha};
 }
 
-// In rising order from 0 to 1, whatever the caller gave.
+// In rising order from 0 to 1, whatever the caller gave. Of many in one place the first and the last
+// are seen, and each of them costs time for each pixel.
 std::vector<Stop> OrderedStops(const ColorStops& given, double opacity) {
+  constexpr double kOnePlace = 1.0 / 2048;
   const std::vector<uint32_t>& colors = given.colors;
   std::vector<Stop> stops;
   if (colors.empty()) return stops;
@@ -67,6 +69,7 @@ std::vector<Stop> OrderedStops(const ColorStops& given, double opacity) {
     const double place = has_places ? given.places[n] : even;
     // Written so that NaN, too, becomes the place before.
     last = place > last ? std::min(place, 1.0) : last;
+    if (stops.size() > 1 && last - stops[stops.size() - 2].place < kOnePlace) stops.pop_back();
     stops.push_back({last, ToRgba(colors[n], opacity)});
   }
   if (stops.front().place > 0) stops.insert(stops.begin(), {0, stops.front().color});

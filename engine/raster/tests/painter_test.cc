@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <ctime>
 #include <limits>
 #include <numbers>
 
@@ -306,6 +307,20 @@ TEST(Painter, GradientsRunBetweenTheirStops) {
   }
 }
 // Single pixels of a fine pattern flicker as an image shrinks; its smaller copies show the mean.
+TEST(Painter, ManyStopsOfAGradientCostNoMoreThanSome) {
+  const auto time_of = [](size_t stops) {
+    std::vector<uint32_t> colors(stops, kRed);
+    for (size_t n = 0; n < stops; n += 2) colors[n] = kBlue;
+    const std::clock_t start = std::clock();  // of the processor, whatever else runs there
+    Drawn(200, 200, [&](DisplayListBuilder& builder) {
+      builder.DrawPaint(Shaded(RadialGradient{{100, 100}, 0, {100, 100}, 100, {colors, {}}}));
+    });
+    return std::clock() - start;
+  };
+  const std::clock_t some = time_of(2'000);
+  EXPECT_LT(time_of(100'000), 10 * some);
+}
+
 TEST(Painter, SmallerCopiesShowTheMeanOfWhatTheyStandFor) {
   const auto stripes = Bitmap::Allocate(64, 64);
   for (int y = 0; y < 64; ++y) {
@@ -358,6 +373,22 @@ TEST(Painter, LayersKeepTheirAlphaAndFilters) {
   ExpectColor(picture->At(4, 0), 0x80008000);
   ExpectColor(picture->At(5, 0), kGreen);
   ExpectColor(picture->At(6, 0), kGreen);
+}
+
+// All around a layer are held until it ends, and a tree may be thousands deep.
+TEST(Painter, LayersInEachOtherTakeMemoryOnlyToALimit) {
+  const auto shows_innermost = [](int layers) {
+    constexpr int kSize = 4000;
+    const auto picture = Drawn(kSize, kSize, [&](DisplayListBuilder& builder) {
+      for (int n = 0; n < layers; ++n) builder.SaveLayer(std::nullopt, {});
+      for (const float corner : {0, kSize - 1}) {
+        builder.DrawRect(Rect::FromSize(corner, corner, 1, 1), DlPaint::Fill(kRed));
+      }
+    });
+    return picture->At(0, 0) == kRed;
+  };
+  EXPECT_TRUE(shows_innermost(8));
+  EXPECT_FALSE(shows_innermost(10));
 }
 
 TEST(Painter, LayersMoveByPartsOfAPixel) {
