@@ -11,6 +11,8 @@ namespace tarnwell::qp {
 
 using css::DeveloperLogLevel;
 
+static constexpr char kFilledMemory[] = "filled the memory";
+
 struct ScriptWatch::Question final : v8::Task {
   explicit Question(std::weak_ptr<ScriptWatch> watch) : watch(std::move(watch)) {}
   void Run() override {
@@ -47,6 +49,11 @@ void ScriptWatch::Look() {
   constexpr int kPatience = 5;
   if (std::exchange(visit_, data_.visits) != data_.visits) seconds_ = 0;
   if (++seconds_ > kPatience) EndScript("didn't return within 5 seconds");
+  // The bytes of arrays lie beside the heap, whose limit doesn't count them.
+  constexpr size_t kMostBytes = 512 << 20;
+  v8::HeapStatistics heap;
+  data_.isolate()->GetHeapStatistics(&heap);
+  if (heap.external_memory() > kMostBytes) EndScript(kFilledMemory);
   platform_.CallDelayedOnWorkerThread(std::make_unique<Question>(weak_from_this()), 1);
 }
 
@@ -56,7 +63,7 @@ size_t ScriptWatch::OnHeapFull(size_t limit, size_t initial_limit) {
   if (std::exchange(full_visit_, data_.visits) != data_.visits) {
     isolate->RequestInterrupt(
         [](v8::Isolate*, void* self) {
-          static_cast<ScriptWatch*>(self)->EndScript("filled the memory");
+          static_cast<ScriptWatch*>(self)->EndScript(kFilledMemory);
         },
         this);
     // Those that were ended before have left more and more there, and it is still in use.

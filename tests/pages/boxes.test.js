@@ -188,6 +188,15 @@ test('slanting stripes have even edges', async () => {
   }
 });
 
+test('what is enlarged beyond all numbers takes nothing else from the page', async () => {
+  await page();
+  const style = 'width:100px;height:100px;transform:scale(1e30)';
+  el('view', style, el('view', style));
+  el('view', 'position:absolute;left:0;bottom:0;width:50px;height:50px;background-color:#f00');
+  await frame();
+  eq(px(10, 230), RED);
+});
+
 test('a million tiles of a gradient take no more room than one', async () => {
   await page();
   const before = process.memoryUsage().rss;

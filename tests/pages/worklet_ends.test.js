@@ -50,15 +50,18 @@ test('what worklets tell the scripts while the process ends is dropped in silenc
 
 // All windows share their thread, and the process its memory.
 test('a worklet that never returns, or fills the memory, ends alone', async () => {
-  const runaways = {
-    "didn't return within 5 seconds": () => {
+  const runaways = [
+    ["didn't return within 5 seconds", () => {
       while (true) try { jsThis._closure.inner(); } catch { /* Not even this holds it. */ }
-    },
-    'filled the memory': () => {
+    }],
+    ['filled the memory', () => {
       for (const kept = []; ; kept.push(new Array(1000).fill(0)));
-    },
-  };
-  await Promise.all(Object.entries(runaways).map(async ([reason, runaway]) => {
+    }],
+    ['filled the memory', () => { // Nobody writes to it, so the machine has none of it to give.
+      for (const kept = []; ; kept.length < 9 && kept.push(new Uint8Array(1e8)));
+    }],
+  ];
+  await Promise.all(runaways.map(async ([reason, runaway]) => {
     const { end, said, log } = await run(`${WORKLETS}
       require('node:v8').setFlagsFromString('--max-old-space-size=50'); // Pages have their memory already.
       start(1, () => {
