@@ -95,6 +95,24 @@ test('worklets that keep all memory leave pages theirs', async () => {
   eq([end, said], [0, [['shown']]], log);
 });
 
+test('functions that ask for two more of their kind leave room for others', async () => {
+  for (const ask of ['setTimeout(f, 1)', 'workletUIModule.requestFrame(1, f)']) {
+    const { end, said, log } = await run(`${WORKLETS}
+      start(1, () => {
+        ui(() => {
+          const f = () => { ${ask}; ${ask}; };
+          f();
+        });
+        setTimeout(() => ui(() => jsThis._closure.done.__callAsync(), { done: () => {
+          say('heard');
+          shell.destroyWindow(1);
+        } }), 1000);
+      });`);
+    eq([end, said], [0, [['heard']]], log);
+    ok(log.includes('10000 functions of worklets wait'), log);
+  }
+});
+
 test('windows close while their mappers run', async () => {
   const { end, said, log } = await run(`${WORKLETS}
     const windows = ${Number(process.env.WINDOWS ?? 8)}, memory = [];

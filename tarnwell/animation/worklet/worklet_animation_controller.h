@@ -24,6 +24,7 @@ class WorkletAnimationController : public base::RefCountedThreadSafe<WorkletAnim
   // Called once, in the next frame, with its time in milliseconds.
   int32_t AddRequestFrame(binding::ScriptFunctionPtr callback);
   void RemoveRequestFrame(int32_t id) { frame_callbacks_.erase(id); }
+  size_t requested_frames() const { return frame_callbacks_.size(); }
 
   void MaybeRequestRender();
 

@@ -9,6 +9,7 @@
 #include "tarnwell/animation/worklet/binding/worklet_functions.h"
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
 #include "tarnwell/base/saturated_cast.h"
+#include "tarnwell/css/developer_log.h"
 #include "tarnwell/jsbinding/binding_class.h"
 #include "tarnwell/jsbinding/value_conversion.h"
 #include "tarnwell/renderer/router.h"
@@ -52,9 +53,20 @@ std::shared_ptr<Window> WindowOf(ScriptCall& call, int32_t id) {
 
 // --- Frames ---
 
+// A function that asks for two more of its kind each time would soon have all windows wait.
+bool HasRoomForAnother(size_t waiting) {
+  constexpr size_t kMost = 10'000;
+  if (waiting < kMost) return true;
+  css::TellDeveloper(css::DeveloperLogLevel::kError,
+                     "10000 functions of worklets wait for a frame or a timer; more are left out");
+  return false;
+}
+
 PlainJSValue RequestFrame(WorkletUIBinding&, ScriptCall& call) {
   const auto window = WindowOf(call, call.Argument<int32_t>(0));
-  if (!window) return PlainJSValue::Native();
+  if (!window || !HasRoomForAnother(window->worklets().requested_frames())) {
+    return PlainJSValue::Native();
+  }
   return window->worklets().AddRequestFrame(
       WorkletBridge::Current().Keep(qp::V8Arguments(call)[1]));
 }
@@ -203,9 +215,15 @@ void SetTimeout(const v8::FunctionCallbackInfo<v8::Value>& info) {
   if (info.Length() == 0 || !data || !data->worklets) return;
   const v8::Maybe<int64_t> delay = info[1]->IntegerValue(data->context());
   if (delay.IsNothing()) return;
+  static thread_local size_t waiting = 0;  // They run on this thread, or end with it.
+  if (!HasRoomForAnother(waiting)) return;
+  ++waiting;
   constexpr int64_t kYear = int64_t{1000} * 60 * 60 * 24 * 365;
   data->worklets->environment()->task_runners.ui->PostDelayedTask(
-      [callback = data->worklets->Keep(info[0])] { callback->Call({}); },
+      [callback = data->worklets->Keep(info[0])] {
+        --waiting;
+        callback->Call({});
+      },
       std::chrono::milliseconds(std::clamp<int64_t>(delay.FromJust(), 0, kYear)));
 }
 
