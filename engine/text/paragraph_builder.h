@@ -24,6 +24,8 @@ class ParagraphBuilder {
   // What isn't UTF-8 shows as U+FFFD.
   void AddText(std::string_view utf8);
   void AddPlaceholder(const Placeholder& placeholder);
+  // How many units of text there are so far.
+  size_t length() const { return text_.text.size(); }
 
   // The builder starts anew.
   std::unique_ptr<Paragraph> Build();

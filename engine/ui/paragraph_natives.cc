@@ -43,7 +43,11 @@ void ParagraphBuilder_addPlaceholder(ParagraphBuilder& builder, double width, do
                                    static_cast<float>(baseline_offset)});
 }
 void ParagraphBuilder_build(ParagraphBuilder& builder, New<Paragraph> paragraph) {
-  paragraph.Make().paragraph = builder.builder->Build();
+  constexpr size_t kBytesOfLetter = 50;  // with the glyph that it will have
+  const size_t byte_size = builder.builder->length() * kBytesOfLetter;
+  auto built = std::make_unique<Paragraph>();
+  built->paragraph = builder.builder->Build();
+  paragraph.Attach(std::move(built), byte_size);
 }
 
 void Paragraph_prepare(Paragraph& paragraph) {

@@ -6,7 +6,7 @@ const path = require('node:path');
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  boot, openWindow, closeWindow, page, el, t, animation, frame, once, until, gc, memory, px, ok,
+  boot, openWindow, closeWindow, page, el, t, animation, frame, key, once, until, gc, memory, px, ok,
 } = require('./page.js');
 
 let shell;
@@ -80,6 +80,16 @@ test('a font is kept once, however many pages load it', async () => {
   for (let i = 0; i < 20; i++) await load();
   const more = memory() - before;
   ok(more < 80, `${more} MB more`);
+});
+
+test('what each key makes of a long text goes with the next ones', async () => {
+  await page();
+  el('input', 'height:50px', undefined, { value: 'a '.repeat(25e3), maxLength: -1, maxLines: true, focus: true });
+  await frame();
+  const before = memory();
+  await key(...Array(200).fill('backspace'));
+  const grown = memory() - before;
+  ok(grown < 100, `${grown} MB`);
 });
 
 test('frames of a moving picture go when the next ones are shown', async () => {
