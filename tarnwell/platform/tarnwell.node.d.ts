@@ -6,7 +6,7 @@
 
 // ---- The host: windows, input, routes ---------------------------------------------------------------------------
 
-type Bytes = ArrayBufferLike | ArrayBufferView;
+type Bytes = ArrayBuffer | ArrayBufferView;
 
 /** The next one takes its place, and null takes it away. */
 type Listener<Values extends unknown[] = []> = ((...values: Values) => void) | null;
