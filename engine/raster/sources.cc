@@ -55,8 +55,8 @@ Rgba Between(const Rgba& from, const Rgba& to, double part) {
   return {mix(from.red, to.red), mix(from.green, to.green), mix(from.blue, to.blue), alpha};
 }
 
-// In rising order from 0 to 1, whatever the caller gave. Of many in one place the first and the last
-// are seen, and each of them costs time for each pixel.
+// In rising order from 0 to 1, whatever the caller gave. Of many in one place only the first and
+// the last are seen, and each costs time for each pixel.
 std::vector<Stop> OrderedStops(const ColorStops& given, double opacity) {
   constexpr double kOnePlace = 1.0 / 2048;
   const std::vector<uint32_t>& colors = given.colors;

@@ -271,7 +271,7 @@ const engine::Rect& RenderObject::Reach() {
   Rect clip;
   reach_ = ClipsTo(clip) ? ToEdges(clip) : FindReach();
   if (KeepsLayer()) reach_ = Through(FromPlace(), reach_);
-  // Infinite edges would come to no number where parents move them, and who has no reach isn't drawn.
+  // Infinite edges are no number any more when parents move them, and then the page isn't drawn.
   reach_ = reach_.Intersect(kEverything);
   return reach_;
 }

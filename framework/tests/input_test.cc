@@ -133,7 +133,7 @@ TEST(InputTest, TheLastWishForTheFocusWaitsForItsPage) {
   EXPECT_EQ((Texts{"blur", "focus b"}), told);
 }
 
-// A key that is held in a long text would hold up all windows, for it comes again before it is shown.
+// A key that is held comes again before a long text is laid out, for which all windows wait.
 TEST(InputTest, KeysBetweenTwoFramesCostNoLayoutEach) {
   Fixture fixture({.is_multi_line = true, .max_length = -1, .value = std::string(100'000, 'a')});
   const auto time_of = [&](int keys) {

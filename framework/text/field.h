@@ -107,7 +107,7 @@ class RenderInput final : public RenderObject, public DragTaker, public FontFoll
   void Edited(uint32_t code_point);
   // The cursor or the text around it. What scripts move scrolls nothing around the field.
   void Moved(const Stand& stand = {}, bool by_script = false);
-  // Keys may come faster than a long text is laid out, so only the next frame does what follows.
+  // Keys may come faster than a long text is laid out, so what follows from them waits for a frame.
   void FollowKeys();
   void Select(Span range);
   void ShowCursor();
@@ -136,9 +136,9 @@ class RenderInput final : public RenderObject, public DragTaker, public FontFoll
   uint32_t focus_wish_ = 0;  // 0: it doesn't wait for the focus.
   bool has_focus_ = false;
   Alarm blinks_;
-  bool is_moved_ = false;   // The next frame moves the text to where the cursor is,
-  bool is_edited_ = false;  // and asks for another size.
-  bool is_sought_ = false;  // It brings the cursor into sight as well.
+  bool is_moved_ = false;   // The next frame places the cursor, and moves the text under it.
+  bool is_edited_ = false;  // The next frame asks for a size that fits the text.
+  bool is_sought_ = false;  // The next frame brings the cursor into sight.
   int taps_ = 0;            // They came soon after each other, and nothing was typed in between.
   bool selects_ = false;    // A finger does.
   Point finger_;            // It is here in the window.

@@ -11,7 +11,7 @@ namespace tarnwell::qp {
 
 using css::DeveloperLogLevel;
 
-static constexpr char kFilledMemory[] = "filled the memory";
+constexpr char kFilledMemory[] = "filled the memory";
 
 struct ScriptWatch::Question final : v8::Task {
   explicit Question(std::weak_ptr<ScriptWatch> watch) : watch(std::move(watch)) {}
@@ -62,9 +62,7 @@ size_t ScriptWatch::OnHeapFull(size_t limit, size_t initial_limit) {
   v8::Isolate* isolate = data_.isolate();
   if (std::exchange(full_visit_, data_.visits) != data_.visits) {
     isolate->RequestInterrupt(
-        [](v8::Isolate*, void* self) {
-          static_cast<ScriptWatch*>(self)->EndScript(kFilledMemory);
-        },
+        [](v8::Isolate*, void* self) { static_cast<ScriptWatch*>(self)->EndScript(kFilledMemory); },
         this);
     // Those that were ended before have left more and more there, and it is still in use.
     if (limit > initial_limit * 2) {

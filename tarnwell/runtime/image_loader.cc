@@ -65,7 +65,7 @@ std::shared_ptr<ImageSource> ImageLoader::Load(RuntimeRef runtime, const std::st
   return source;
 }
 
-void ImageLoader::Forget(const ImageSource& source) {
+void ImageLoader::Forget(ImageSource& source) {
   StopDecoding(source);
   const auto found = sources_.find({source.runtime_id(), source.url()});
   if (found != sources_.end() && found->second.expired()) sources_.erase(found);
@@ -164,8 +164,9 @@ void ImageLoader::DidDecode(const ImageCacheKey& key) {
   for (const Decoded& callback : decoding.mapped().callbacks) callback(image, false);
 }
 
-void ImageLoader::StopDecoding(const ImageSource& source) {
-  std::erase_if(decodings_, [&](const auto& entry) { return entry.first.source == &source; });
+void ImageLoader::StopDecoding(ImageSource& source) {
+  const auto end = decodings_.upper_bound({&source, INT_MAX, INT_MAX});
+  decodings_.erase(decodings_.lower_bound({&source, INT_MIN, INT_MIN}), end);
 }
 
 ImagePtr ImageLoader::GetImageFromCache(RuntimeRef runtime, const std::string& url, int width,

@@ -82,9 +82,9 @@ class ImageLoader {
 
   // --- For the sources ---
 
-  void StopDecoding(const ImageSource& source);
+  void StopDecoding(ImageSource& source);
   void MarkUsed(const TarnwellImage& image);
-  void Forget(const ImageSource& source);
+  void Forget(ImageSource& source);
 
  private:
   struct Cached {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <ctime>
 #include <fstream>
 #include <iterator>
 #include <map>
@@ -197,6 +198,19 @@ TEST_F(ImageLoaderTest, KeepsTheLastOnesAndAllThatAreShown) {
     shown = nullptr;
     EXPECT_EQ(medium.GetImageFromCache(runtime_->GetWeakPtr(), url, 0, 0) != nullptr, length == 1);
   }
+}
+
+// A page may close with thousands that are being drawn, and all windows wait for it.
+TEST_F(ImageLoaderTest, GivingUpManyImagesTakesLessThanReadingThem) {
+  constexpr int kMany = 20'000;
+  ImageLoader loader;
+  std::vector<std::unique_ptr<Place>> places;
+  const std::clock_t start = std::clock();  // of the processor, whatever else runs there
+  for (int i = 0; i < kMany; ++i) places.push_back(Show(loader, std::to_string(i)));
+  for (int i = 0; i < 2 * kMany; ++i) runner_->RunOne();  // All are read, and none is drawn.
+  const std::clock_t are_read = std::clock();
+  places.clear();
+  EXPECT_LT(std::clock() - are_read, are_read - start);
 }
 
 TEST_F(ImageLoaderTest, DrawsOtherSizesFromTheSameBytes) {
