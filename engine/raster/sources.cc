@@ -55,11 +55,13 @@ Rgba Between(const Rgba& from, const Rgba& to, double part) {
   return {mix(from.red, to.red), mix(from.green, to.green), mix(from.blue, to.blue), alpha};
 }
 
-// In rising order from 0 to 1, whatever the caller gave. Of many in one place only the first and
-// the last are seen, and each costs time for each pixel.
+// In rising order from 0 to 1, whatever the caller gave.
 std::vector<Stop> OrderedStops(const ColorStops& given, double opacity) {
-  constexpr double kOnePlace = 1.0 / 2048;
   const std::vector<uint32_t>& colors = given.colors;
+  // Each costs time for each pixel. Where there are very many, the first and the last of those that
+  // nearly lie in one place stand for all of them.
+  constexpr size_t kMany = 2048;
+  const double one_place = colors.size() > kMany ? 1.0 / kMany : 0;
   std::vector<Stop> stops;
   if (colors.empty()) return stops;
   const bool has_places = given.places.size() == colors.size();
@@ -69,7 +71,7 @@ std::vector<Stop> OrderedStops(const ColorStops& given, double opacity) {
     const double place = has_places ? given.places[n] : even;
     // Written so that NaN, too, becomes the place before.
     last = place > last ? std::min(place, 1.0) : last;
-    if (stops.size() > 1 && last - stops[stops.size() - 2].place < kOnePlace) stops.pop_back();
+    if (stops.size() > 1 && last - stops[stops.size() - 2].place < one_place) stops.pop_back();
     stops.push_back({last, ToRgba(colors[n], opacity)});
   }
   if (stops.front().place > 0) stops.insert(stops.begin(), {0, stops.front().color});

@@ -294,6 +294,10 @@ TEST(Painter, GradientsRunBetweenTheirStops) {
                             2 * std::numbers::pi_v<float>,
                             {{kBlack, kBlack, kWhite, kWhite}, {0, 0.4f, 0.4f, 1}}}),
        {0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 0, 0}},
+      {"a thin line at the beginning of a long one",
+       Shaded(LinearGradient{
+           {0, 0}, {16'000, 0}, {{kBlack, kBlack, kWhite, kWhite}, {0, 0.00025f, 0.00025f, 1}}}),
+       {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF}},
       {"no colours", Shaded(LinearGradient{{0, 0}, {8, 0}, {}}), std::vector<uint32_t>(8, 0x100)},
   };
   for (const auto& example : cases) {
@@ -306,7 +310,7 @@ TEST(Painter, GradientsRunBetweenTheirStops) {
     }
   }
 }
-// Single pixels of a fine pattern flicker as an image shrinks; its smaller copies show the mean.
+
 TEST(Painter, ManyStopsOfAGradientCostNoMoreThanSome) {
   const auto time_of = [](size_t stops) {
     std::vector<uint32_t> colors(stops, kRed);
@@ -321,6 +325,7 @@ TEST(Painter, ManyStopsOfAGradientCostNoMoreThanSome) {
   EXPECT_LT(time_of(100'000), 10 * some);
 }
 
+// Single pixels of a fine pattern flicker as an image shrinks; its smaller copies show the mean.
 TEST(Painter, SmallerCopiesShowTheMeanOfWhatTheyStandFor) {
   const auto stripes = Bitmap::Allocate(64, 64);
   for (int y = 0; y < 64; ++y) {
