@@ -54,9 +54,7 @@ struct Wrapper {
 void DidCollect(const v8::WeakCallbackInfo<Wrapper>& info) {
   info.GetParameter()->object.Reset();
   info.SetSecondPassCallback([](const v8::WeakCallbackInfo<Wrapper>& info) {
-    BindingBase* native = info.GetParameter()->native;
-    native->OnFinalized();
-    native->Release();
+    info.GetParameter()->data->LetGoLater(*info.GetParameter()->native);
   });
 }
 
@@ -132,6 +130,24 @@ void IsolateData::RunOnThread(base::Closure task) const {
   runner_->PostTask([self = base::RefPtr(this), task = std::move(task)] {
     if (!self->ended_) task();
   });
+}
+
+void IsolateData::LetGoLater(BindingBase& native) {
+  collected_.push_back(&native);
+  if (collected_.size() > 1) return;
+  const auto let_go = [self = base::RefPtr(this)] {
+    if (self->ended_) return;
+    const ScriptScope scope(*self);
+    for (BindingBase* native : std::exchange(self->collected_, {})) {
+      native->OnFinalized();
+      native->Release();
+    }
+  };
+  if (runner_) {
+    runner_->PostTask(let_go);
+  } else {
+    let_go();
+  }
 }
 
 // --- Classes and objects ---

@@ -75,6 +75,9 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   BindingBase* NativeOf(v8::Local<v8::Value> value) const;
   // Gives an object that was made by `new` its native one.
   void Bind(BindingBase& native, v8::Local<v8::Object> object);
+  // Its object has been collected. Some collections come at once, also in a script that a page calls
+  // while it is updated: what ends by them, maybe that page, ends in a task of its own.
+  void LetGoLater(BindingBase& native);
 
   // --- Texts ---
 
@@ -101,6 +104,7 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   v8::Global<v8::FunctionTemplate> root_;  // All of ours inherit from it.
   std::unordered_map<const binding::ScriptClass*, Class> classes_;
   base::HashingLRUCache<base::AtomString, v8::Global<v8::String>> texts_{1000};
+  std::vector<BindingBase*> collected_;  // Each still has the reference of its object.
 };
 
 // Opens the isolate to V8's functions, on its thread, when no script has called. The host's is open

@@ -98,6 +98,23 @@ test('what scripts keep of a closed window can be changed, and shown in another 
   eq([5, 15, 25, 35].map((y) => px(10, y)), [RED, RED, RED, WHITE]);
 });
 
+// Nobody keeps the page but its window and what calls.
+test('a page may be collected while it calls a script', async () => {
+  await page();
+  let text;
+  await openWindow(3, (root) => { text = el('text', '', root); });
+  const words = el('text', '', null);
+  await once((done) => {
+    words.getOffsetPosition(() => {
+      gc();
+      done();
+    });
+    text.appendChild(words);
+  });
+  await frame();
+  closeWindow(3);
+});
+
 test('words follow the boxes among them', async () => {
   await page();
   const text = el('text'), box = el('view', 'width:10px;height:10px', text);
