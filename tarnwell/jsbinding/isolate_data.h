@@ -75,8 +75,8 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   BindingBase* NativeOf(v8::Local<v8::Value> value) const;
   // Gives an object that was made by `new` its native one.
   void Bind(BindingBase& native, v8::Local<v8::Object> object);
-  // Its object has been collected. Some collections come at once, also in a script that a page calls
-  // while it is updated: what ends by them, maybe that page, ends in a task of its own.
+  // Its object has been collected. Some collections come at once, also in a script that a page
+  // calls while it is updated: what ends by them, maybe that page, ends in a task of its own.
   void LetGoLater(BindingBase& native);
 
   // --- Texts ---

@@ -248,7 +248,8 @@ void WidgetSink::Removed(ShadowNode& parent, ShadowNode& old_child) {
 // They are shown in front of the page, in the order of the document, but for those that are hidden.
 void WidgetSink::RecalcPositionFixed() {
   ShadowNode* page = tree_ ? tree_->page_root() : nullptr;
-  if (!page || !page->IsConnected()) return;  // Later.
+  // Later. Where another page shows it, the boxes are that one's.
+  if (!page || !page->IsConnectedTo(*tree_)) return;
   fixed_nodes_changed_ = false;
   has_fixed_nodes_ = false;
 

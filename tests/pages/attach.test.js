@@ -134,6 +134,27 @@ test('a host stays when the scroll view goes whose header it was', async () => {
   eq(px(1, SIZE - 3), RED);
 });
 
+test('a page whose host stands in another one leaves its fixed boxes to that', async () => {
+  const ctx = new TarnwellGlobal.PageContext(108, 1);
+  const view = makerOf(ctx), host = view(''), root = view('');
+  const fixed = view('position:fixed;width:10px;height:10px;background-color:#f00');
+  root.appendChild(fixed);
+  ctx.attach(root, host);
+  await launch(ctx, 108);
+  view('').appendChild(host);
+
+  const shown = await page();
+  shown.root.appendChild(fixed);
+  await frame();
+  fixed.appendChild(host);
+  await frame();
+  ctx.createElement('empty', 'scrollview').scrollIntoView(host); // The first page is updated before the other one.
+  shown.root.appendChild(host);
+  root.appendChild(fixed);
+  await frame();
+  eq(px(1, 1), RED);
+});
+
 test('the root that a bar was given last fills the window', async () => {
   await page();
   for (const row of OTHER_HOST) {
