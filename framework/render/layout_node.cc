@@ -135,8 +135,7 @@ float RenderLayoutNode::LayoutPart(const VisiblePart& part) {
   }
   ReadBoxes();
   if (IsGone() || StandsApart()) return 0;
-  return part.horizontal ? layout_->width + layout_->horizontal_margins
-                         : layout_->height + layout_->vertical_margins;
+  return (part.horizontal ? layout_->width : layout_->height) + Margins(part.horizontal);
 }
 
 void RenderLayoutNode::PutAt(Point start) {

@@ -68,6 +68,11 @@ class RenderLayoutNode : public RenderObject {
     return dynamic_cast<const RenderConnector*>(first_child()) && !content_->first_child();
   }
 
+  // What it takes as a row beside its length.
+  float Margins(bool horizontal) const {
+    return horizontal ? layout_->horizontal_margins : layout_->vertical_margins;
+  }
+
   // As a layout root: in this room, or as a row of a column. The answer contains the margins.
   void Layout(Size size) override;
   float LayoutPart(const VisiblePart& part) override;

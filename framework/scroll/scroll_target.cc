@@ -122,34 +122,47 @@ double ScrollTarget::Shift() const {
 }
 
 // A page may build only those rows of a long list that are seen, and leave room for the others: by
-// padding, by empty boxes, by where a box lies. As one scrolls, it moves room from behind its rows
-// to before them, and mostly shows the next ones in the same boxes. Who followed such a box would
-// run away from the finger. What else comes and goes above makes all longer or shorter by as much,
-// or happens where nobody has left that much room.
+// padding or margins, by empty boxes, by where a box lies. As one scrolls, it moves room from
+// behind its rows to before them, and mostly shows the next ones in the same boxes. Who followed
+// such a box would run away from the finger. What else comes and goes above makes all longer or
+// shorter by as much, or happens where nobody has left that much room.
 bool ScrollTarget::ShowsAnother(const RenderObject& row, double shift) const {
   constexpr double kRounding = 1;
   const double growth = shift < 0 ? length_ - content_.length() : content_.length() - length_;
   if (growth > std::abs(shift) - kRounding) return false;
   for (const RenderObject* box = &row; box != &content_.view;) {
     box = box->parent();
-    if (HasRoom(*box)) return true;
+    if (HasRoom(*box, std::abs(shift))) return true;
   }
   return false;
 }
 
-// For more than a window of rows. Of their own rows, sections only have those that were near.
-bool ScrollTarget::HasRoom(const RenderObject& box) const {
+// For more than a window of rows. Gaps shorter than what the page has moved are those that rows
+// leave between each other.
+bool ScrollTarget::HasRoom(const RenderObject& box, double moved) const {
+  const bool horizontal = content_.IsHorizontal();
   const double view = content_.main().view();
   const double whole = &box == &content_.view ? content_.length() : content_.LengthOf(box);
-  double filled = 0;
+  std::vector<std::pair<double, double>> parts;  // where they begin and end
   for (const RenderObject* part = box.first_child(); part; part = part->next_sibling()) {
     if (part->IsGone()) continue;
+    const double start = horizontal ? part->place().x : part->place().y;
     const double length = content_.LengthOf(*part);
     const auto* node = length > view ? dynamic_cast<const RenderLayoutNode*>(part) : nullptr;
     if (node && node->IsEmpty() && length < whole) return true;
-    filled += length;
+    parts.emplace_back(start, start + length);
   }
-  return whole - filled > view && !dynamic_cast<const RenderSection*>(&box);
+  // Of their own rows, these only have those that were near. But each row knows its margins.
+  if (dynamic_cast<const RenderSection*>(&box)) return false;
+  const auto* row = dynamic_cast<const RenderLayoutNode*>(&box);
+  double room = row ? row->Margins(horizontal) : 0, filled = 0;
+  std::ranges::sort(parts);
+  parts.emplace_back(whole, whole);
+  for (const auto& [start, end] : parts) {
+    if (start - filled >= moved) room += start - filled;
+    filled = std::max(filled, end);
+  }
+  return room > view;
 }
 
 // ---- In the layout --------------------------------------------------------------------------

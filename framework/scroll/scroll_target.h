@@ -63,7 +63,7 @@ class ScrollTarget {
   // `whole`: how long the box around them is.
   void AddAnchors(const Children& rows, double whole = INFINITY);
   bool ShowsAnother(const RenderObject& row, double shift) const;
-  bool HasRoom(const RenderObject& box) const;
+  bool HasRoom(const RenderObject& box, double moved) const;
   bool CanStay(const RenderObject& row) const;
   void ReachRow();
 

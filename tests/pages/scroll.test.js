@@ -226,13 +226,16 @@ test('what one reads stays, whatever comes and goes before it', async () => {
     rows[9].updateStyle('display:none');
     await frame();
     eq(await tops(10, 11), [type, boxed, 35, 40]);
-    // All is as long as before: one part closes while another opens, and a row goes for a new one.
+    // All is as long as before: one part closes while another opens, and a row goes for a new one. What all rows
+    // leave between each other is longer than the view.
+    for (const row of rows) row.updateStyle('margin-bottom:10px');
+    await frame();
     rows[8].updateStyle('height:0');
     rows[20].updateStyle('height:100px');
     around.removeChild(rows[7]);
-    el('view', 'height:50px', around);
+    el('view', 'height:50px;margin-bottom:10px', around);
     await frame();
-    eq(await tops(10, 11), [type, boxed, 35, 40]);
+    eq(await tops(10, 11), [type, boxed, 45, 60]);
     root.removeChild(s);
   }
 });
@@ -265,6 +268,10 @@ test('a long list that its page builds by itself stays under the finger', async 
       const list = el('view', '', view);
       return { list, leave: (above, below) => list.updateStyle(`padding-top:${above}px;padding-bottom:${below}px`) };
     },
+    margin(view) {
+      const list = el('view', '', view);
+      return { list, leave: (above, below) => list.updateStyle(`margin-top:${above}px;margin-bottom:${below}px`) };
+    },
     boxes(view) {
       const boxes = [el('view', '', view), el('view', '', view)];
       return { list: view, last: boxes[1], leave: (...room) => boxes.forEach((box, i) => box.updateStyle(`height:${room[i]}px`)) };
@@ -278,7 +285,7 @@ test('a long list that its page builds by itself stays under the finger', async 
       return { list, leave: (above) => list.updateStyle(`transform:translateY(${above}px)`) };
     },
   };
-  for (const [way, type, reuses] of [['padding', 'default', true], ['boxes', 'default', true], ['boxes', 'list', false],
+  for (const [way, type, reuses] of [['padding', 'default', true], ['margin', 'list', true], ['boxes', 'default', true], ['boxes', 'list', false],
     ['place', 'list', true], ['transform', 'default', false]]) {
     const view = el('scrollview', 'width:200px;height:300px', null, { scrollY: true, minDragDistance: 0, type });
     const { list, last, leave } = ways[way](view);
