@@ -32,10 +32,10 @@ void Rows::Resize(size_t count) {
 
 void Rows::Count() {
   placed_ = 0;
-  measured_ = 0;
+  typical_ = 0;
   sum_ = 0;
   for (const Row& row : rows_) {
-    if (row.is_measured && !row.is_apart) sum_ += row.length, ++measured_;
+    if (row.is_typical) sum_ += row.length, ++typical_;
   }
 }
 
@@ -46,24 +46,22 @@ void Rows::SetLength(size_t row, float length) {
 void Rows::SetApart(size_t row, bool is_apart) {
   Row& changed = rows_[row];
   if (changed.is_apart == is_apart) return;
-  if (changed.is_measured) {
-    if (!changed.is_apart) sum_ -= changed.length, --measured_;
-    first_changed_ = std::min(first_changed_, row);
-  }
+  if (std::exchange(changed.is_typical, false)) sum_ -= changed.length, --typical_;
+  if (changed.is_measured) first_changed_ = std::min(first_changed_, row);
   changed.is_apart = is_apart;
   changed.is_measured = false;
   changed.length = average_;
   placed_ = std::min(placed_, row);
 }
 
-void Rows::Measure(size_t row, float length) {
+void Rows::Measure(size_t row, float length, bool is_typical) {
   Row& measured = rows_[row];
   if (measured.keeps_column) ++(measured.length == length ? unchanged_ : changed_);
   measured.is_fresh = true;
-  if (!measured.is_apart) {  // Others are no shorter for those that take no room.
-    sum_ += measured.is_measured ? length - measured.length : length;
-    measured_ += !measured.is_measured;
-  }
+  if (measured.is_typical) sum_ -= measured.length, --typical_;
+  // Others are no shorter for those that take no room.
+  measured.is_typical = is_typical && !measured.is_apart;
+  if (measured.is_typical) sum_ += length, ++typical_;
   SetLength(row, length);
   if (!std::exchange(measured.is_measured, true)) placed_ = std::min(placed_, row);
 }
@@ -74,8 +72,8 @@ void Rows::KeepColumns() {
 }
 
 void Rows::Estimate(size_t first) {
-  if (measured_ == 0) return;
-  const auto average = static_cast<float>(sum_ / static_cast<double>(measured_));
+  if (typical_ == 0) return;
+  const auto average = static_cast<float>(sum_ / static_cast<double>(typical_));
   if (std::exchange(average_, average) == average) return;
   for (size_t i = first; i < rows_.size(); ++i) {
     if (!rows_[i].is_measured) SetLength(i, average_);

@@ -36,13 +36,14 @@ class Rows {
   void Rearrange(const std::vector<size_t>& before);
 
   bool IsMeasured(size_t row) const { return rows_[row].is_measured; }
-  void Measure(size_t row, float length);
+  // `is_typical`: others may be as long.
+  void Measure(size_t row, float length, bool is_typical = true);
   // One that is absolute or hidden takes no place among the others. Who changes that has to be
   // measured again.
   void SetApart(size_t row, bool is_apart);
   float LengthOf(size_t row) const { return rows_[row].length; }
 
-  // Those from `first` on are as long as all measured ones on average,
+  // Those from `first` on are as long as typical ones on average,
   void Estimate(size_t first);
   // or share what is left of the whole length.
   void ShareRest(size_t first, double whole);
@@ -67,6 +68,7 @@ class Rows {
     bool keeps_column = false;
     bool is_fresh = false;  // measured since columns were last kept
     bool is_apart = false;
+    bool is_typical = false;  // measured, and counts for the average
   };
 
   static constexpr size_t kNone = -1;
@@ -83,7 +85,7 @@ class Rows {
   size_t first_changed_ = kNone;
   // Rows that keep their columns, as measured since they do.
   size_t unchanged_ = 0, changed_ = 0;
-  size_t measured_ = 0;
+  size_t typical_ = 0;  // rows
   double sum_ = 0;      // of their lengths
   float average_ = 50;  // as of the last estimate
   Arrangement arrangement_;

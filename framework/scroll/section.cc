@@ -121,7 +121,10 @@ bool RenderSection::LayOutRow(RenderObject& row, size_t index, const Pass& pass)
   if (IsApart(row) && std::ranges::find(apart_, index) == apart_.end()) apart_.push_back(index);
   rows_.SetApart(index, !row.TakesPlace());
   const bool is_news = !rows_.IsMeasured(index) || rows_.LengthOf(index) != length;
-  rows_.Measure(index, length);
+  // Room that a page leaves for rows that aren't there, or none by now, says nothing about one.
+  const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
+  const bool is_room = node && node->IsEmpty() && (length == 0 || length > part.length);
+  rows_.Measure(index, length, !is_room);
   return is_news;
 }
 

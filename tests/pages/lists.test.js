@@ -294,13 +294,16 @@ test('a far row becomes absolute, and a row again', async () => {
   eq(px(10, 10), GREEN);
 });
 
-test('absolute rows make a list no shorter', async () => {
+test('absolute rows make a list no shorter, and room for other rows makes far ones no longer', async () => {
   const { root } = await page();
   const { view, list } = scroller('list', root);
   for (let i = 0; i < 3; i++) el('view', 'position:absolute;width:9px;height:9px', list);
-  rows(list, 200);
+  const [first] = rows(list, 200);
   await frame();
   eq((await position(view)).scrollHeight, 10000);
+  list.insertBefore(el('view', 'height:250px', null), first);
+  await frame();
+  eq((await position(view)).scrollHeight, 10250);
 });
 
 test('an absolute row lies in the view, wherever its list begins', async () => {
