@@ -31,68 +31,45 @@ RenderConnector::RenderConnector(bool has_z_index, const Children& children)
 
 void RenderConnector::SetHasZIndex(bool has_z_index) {
   has_z_index_ = has_z_index;
-  order_.clear();
+  order_.Clear();
   MarkContentChanged();
 }
 
 void RenderConnector::ChildrenChanged() {
-  order_.clear();
+  order_.Clear();
   RenderObject::ChildrenChanged();
 }
 
-std::vector<RenderConnector::Neighbour>& RenderConnector::InOrder() const {
-  if (!order_.empty()) return order_;
-  for (RenderObject* child = first_child(); child; child = child->next_sibling()) {
-    order_.push_back({static_cast<RenderLayoutNode*>(child)});
-  }
+Neighbours& RenderConnector::InOrder() const {
+  if (!order_.IsEmpty()) return order_;
+  Children nodes = children();
   if (has_z_index_) {
-    std::ranges::stable_sort(order_, {},
-                             [](const Neighbour& child) { return child.node->z_index(); });
+    std::ranges::stable_sort(nodes, {}, [](const RenderObject* node) {
+      return static_cast<const RenderLayoutNode*>(node)->z_index();
+    });
   }
-  for (size_t i = 0; i < order_.size(); ++i) order_[i].node->index_ = i;
+  order_.Put(nodes);
   return order_;
 }
 
-const engine::Rect& RenderConnector::ReachOf(Neighbour& neighbour) {
-  if (!std::exchange(neighbour.knows_reach, true)) {
-    neighbour.reach = neighbour.node->Reach().Shift(ToFloats(neighbour.node->place()));
-  }
-  return neighbour.reach;
-}
-
-void RenderConnector::ForgetReachOf(const RenderObject& child) {
-  if (!order_.empty())
-    order_[static_cast<const RenderLayoutNode&>(child).index_].knows_reach = false;
-}
-
 engine::Rect RenderConnector::FindReach() {
-  engine::Rect reach;
-  if (!HasOrder()) {
-    RenderObject* child = first_child();
-    return child ? child->Reach().Shift(ToFloats(child->place())) : reach;
-  }
-  for (Neighbour& neighbour : InOrder()) reach = reach.Join(ReachOf(neighbour));
-  return reach;
+  if (HasOrder()) return InOrder().Reach();
+  RenderObject* child = first_child();
+  return child ? child->Reach().Shift(ToFloats(child->place())) : engine::Rect();
 }
 
 // Handlers may take some of them out meanwhile.
 void RenderConnector::Paint(Painter& painter) {
   if (!HasOrder()) return RenderObject::Paint(painter);
-  std::vector<RenderLayoutNode*> seen;
-  for (Neighbour& neighbour : InOrder()) {
-    if (painter.Sees(ReachOf(neighbour))) seen.push_back(neighbour.node);
-  }
-  for (RenderLayoutNode* node : seen) {
+  for (RenderObject* node : InOrder().SeenBy(painter)) {
     if (node->parent() == this) painter.Paint(*node, node->place());
   }
 }
 
 bool RenderConnector::HitTest(HitPath& path, Point point) const {
   if (!HasOrder()) return RenderObject::HitTest(path, point);
-  const std::vector<Neighbour>& order = InOrder();
-  return std::any_of(order.rbegin(), order.rend(), [&](const Neighbour& neighbour) {
-    return HitTestChild(path, *neighbour.node, point);
-  });
+  return InOrder().HasHit(
+      [&](const RenderObject* node) { return HitTestChild(path, *node, point); });
 }
 
 // ---- Layout ---------------------------------------------------------------------------------

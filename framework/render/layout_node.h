@@ -5,6 +5,7 @@
 
 #include "framework/render/intersections.h"
 #include "framework/render/motions.h"
+#include "framework/render/neighbours.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
@@ -24,24 +25,16 @@ class RenderConnector final : public RenderObject {
 
  protected:
   engine::Rect FindReach() override;
-  void ForgetReachOf(const RenderObject& child) override;
+  void ForgetReachOf(const RenderObject& child) override { order_.ForgetReachOf(child); }
   void ChildrenChanged() override;
 
  private:
-  // Side by side, for a long page is looked through in each frame in which something in it moves.
-  struct Neighbour {
-    RenderLayoutNode* node;
-    engine::Rect reach{};
-    bool knows_reach = false;
-  };
-
   // Most connectors hold a single node, which needs no place in a list.
   bool HasOrder() const { return first_child() != last_child(); }
-  std::vector<Neighbour>& InOrder() const;
-  static const engine::Rect& ReachOf(Neighbour& neighbour);
+  Neighbours& InOrder() const;
 
   bool has_z_index_;
-  mutable std::vector<Neighbour> order_;  // from back to front; empty until somebody asks
+  mutable Neighbours order_;  // empty until somebody asks
 };
 
 // The box of an element, as the layout engine has computed it. It paints its first child, the chain
@@ -108,8 +101,6 @@ class RenderLayoutNode : public RenderObject {
   Observation* observation() const { return observation_.get(); }
 
  private:
-  friend class RenderConnector;
-
   // Takes over the boxes that the last pass has changed.
   void ReadBoxes();
   void ReadSize();
@@ -121,7 +112,6 @@ class RenderLayoutNode : public RenderObject {
 
   const Peer peer_;
   LayoutRecord* const layout_;
-  size_t index_ = 0;  // in the connector's order
   const double* matrix_;
   RenderObject* const content_;  // a connector, or what the element itself shows
   TransformOrigin origin_;

@@ -263,6 +263,7 @@ class RenderObject : public vm::NativeObject {
   EdgeInsets EdgesOfElement() const;
 
  private:
+  friend class Neighbours;
   friend class Painter;
   friend class Window;
 
@@ -309,6 +310,7 @@ class RenderObject : public vm::NativeObject {
   engine::Rect reach_;
   std::unique_ptr<Painted> painted_;  // null as long as nobody has seen it: see painted()
 
+  uint32_t index_ = 0;  // in the list of Neighbours that holds it
   const LayoutRole role_;
   bool attached_ = false;
   bool has_left_ = false;   // and hasn't come back: it rests, and tells nothing

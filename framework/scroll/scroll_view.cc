@@ -205,8 +205,7 @@ void RenderScrollView::Paint(Painter& painter) {
       refresher_.Draw(canvas, size);
     });
   }
-  const Children rows = FromBackToFront();
-  for (RenderObject* row : rows) {
+  for (RenderObject* row : FromBackToFront().SeenBy(painter)) {
     if (row->parent() == this) painter.Paint(*row, row->place());
   }
   for (RenderStickyHeader* header : std::vector(sticky_)) {
@@ -215,7 +214,8 @@ void RenderScrollView::Paint(Painter& painter) {
 }
 
 // But for those that stick: they lie above all rows, the later ones above the others.
-Children RenderScrollView::FromBackToFront() const {
+Neighbours& RenderScrollView::FromBackToFront() const {
+  if (!order_.IsEmpty()) return order_;
   Children rows;
   for (RenderObject* row = first_row(); row; row = row->next_sibling()) {
     if (!dynamic_cast<RenderStickyHeader*>(row)) rows.push_back(row);
@@ -223,7 +223,13 @@ Children RenderScrollView::FromBackToFront() const {
   if (props_.paint_order == PaintOrder::kFirstOnTop) std::ranges::reverse(rows);
   if (content_.header && content_.header->parent() == this)
     rows.insert(rows.begin(), content_.header);
-  return rows;
+  order_.Put(rows);
+  return order_;
+}
+
+void RenderScrollView::ChildrenChanged() {
+  order_.Clear();
+  RenderObject::ChildrenChanged();
 }
 
 Point RenderScrollView::WindowStart() const {
@@ -291,12 +297,11 @@ bool RenderScrollView::HitTest(HitPath& path, Point point) const {
     const Point start = content_.PlaceOf(*row->parent());
     return HitTestChild(path, *row, {point.x - start.x, point.y - start.y});
   };
-  const Children rows = FromBackToFront();
   const bool hits = std::any_of(sticky_.rbegin(), sticky_.rend(),
                                 [&](const RenderObject* header) {
                                   return content_.Holds(*header) && is_hit(header);
                                 }) ||
-                    std::any_of(rows.rbegin(), rows.rend(), is_hit);
+                    FromBackToFront().HasHit(is_hit);
   if (hits || is_inside) path.Add(*this, in_view);
   return hits;
 }
@@ -546,6 +551,7 @@ void RenderScrollView::SetReverse(bool reverse) {
 }
 void RenderScrollView::SetPaintOrder(PaintOrder order) {
   props_.paint_order = order;
+  order_.Clear();
   MarkNeedsLayout();
   MarkContentChanged();
 }

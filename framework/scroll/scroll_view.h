@@ -1,6 +1,7 @@
 #pragma once
 
 #include "framework/input/pointers.h"
+#include "framework/render/neighbours.h"
 #include "framework/scroll/late_children.h"
 #include "framework/scroll/refresher.h"
 #include "framework/scroll/scroll_bar.h"
@@ -107,6 +108,10 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   void ShowTwoLevel(bool open, int32_t duration_ms, Utf8 easing);
   void RefresherChanged();
 
+ protected:
+  void ForgetReachOf(const RenderObject& child) override { order_.ForgetReachOf(child); }
+  void ChildrenChanged() override;
+
  private:
   // Where the window begins in the content.
   Point WindowStart() const;
@@ -126,7 +131,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   EdgeInsets Padding() const;
   bool LayOutRows(bool only_places = false);  // whether scripts are still building some
   void StickHeaders();
-  Children FromBackToFront() const;
+  Neighbours& FromBackToFront() const;
   // Every step of a finger, a wheel and a glide comes through here.
   void Step(Axis& axis, double to, bool by_finger);
   // Has to be called when an axis has another offset: nothing else notices it.
@@ -140,6 +145,7 @@ class RenderScrollView final : public RenderObject, public DragTaker, public Scr
   bool late_changed_;
   bool has_sections_ = false;                // then it is laid out anew wherever it is scrolled to
   std::vector<RenderStickyHeader*> sticky_;  // as of the last layout
+  mutable Neighbours order_;                 // see FromBackToFront()
 
   ScrollContent content_;
   ScrollTarget target_;

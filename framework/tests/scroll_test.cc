@@ -367,6 +367,16 @@ TEST_F(ScrollTest, OneViewInAnother) {
   EXPECT_EQ(0, outer.offset());
 }
 
+TEST_F(ScrollTest, ARowFromFarBelowMayMoveIntoSight) {
+  Scroller view(window_);
+  Show(view.Rows(100, 50));
+  TransformationMatrix upwards;
+  upwards.Translate3d(0, -2500, 0);
+  view.row(50).Color(0xFFFF0000).Matrix(upwards);
+  window_.Settle();
+  EXPECT_EQ(0xFFFF0000, window_.At(10, 10));
+}
+
 TEST_F(ScrollTest, ARowComesIntoView) {
   Scroller view(window_);
   Show(view.Rows(100, 50));
