@@ -16,6 +16,9 @@
 
 namespace tarnwell {
 
+// Between two frames of what nobody sees.
+constexpr base::TimeDelta kRest = std::chrono::milliseconds(100);
+
 // Collects what scripts are to hear, and tells them in one task: element by element the events of
 // animations, then those of transitions.
 class CSSAnimationController::Events : public AnimationListener {
@@ -80,14 +83,15 @@ void CSSAnimationController::AddAnimation(base::RefPtr<const StyleShadowNode> no
                                        events);
   }
   Show(element);
+  element.unseen_frames = 0;
+  element.due = {};
   if (element.animations.IsMoving()) {
     moving_.insert(view_tag);
   } else {
     moving_.erase(view_tag);
   }
   if (element.animations.IsEmpty()) elements_.erase(view_tag);
-  unseen_frames_ = 0;
-  AskForFrames();
+  AskForFrames({});
 }
 
 void CSSAnimationController::RemoveAnimation(uint32_t view_tag) {
@@ -101,29 +105,44 @@ void CSSAnimationController::RemoveAnimation(uint32_t view_tag) {
   Show(found->second);
   elements_.erase(found);
   moving_.erase(view_tag);
-  AskForFrames();
+  AskForFrames({});
 }
 
 void CSSAnimationController::OnFrame(base::TimePoint now) {
   Events events(*this);
-  ++unseen_frames_;
+  ++frame_count_;
+  base::TimeDelta rest = kRest;
   for (auto next = moving_.begin(); next != moving_.end();) {
     const uint32_t view_tag = *next;
     Element& element = elements_.at(view_tag);
+    const bool is_seen = IsSeen(element);
+    if (!is_seen && now < element.due) {
+      rest = std::min(rest, element.due - now);
+      ++next;
+      continue;
+    }
     events.set_target(view_tag);
     element.animations.Tick(now, events);
     Show(element);
+    element.unseen_frames = is_seen ? 0 : element.unseen_frames + 1;
+    element.due = now + RestTime(element);
+    rest = std::min(rest, element.due - now);
     next = element.animations.IsMoving() ? std::next(next) : moving_.erase(next);
     if (element.animations.IsEmpty()) elements_.erase(view_tag);
   }
-  AskForFrames();
+  AskForFrames(rest);
+}
+
+// It was painted as it is now.
+bool CSSAnimationController::IsSeen(const Element& element) {
+  const YogaNode* const node = element.node->chain->layout_node();
+  return !node || !node->layout().awaits_paint;
 }
 
 void CSSAnimationController::Show(Element& element) {
-  YogaNode* const node = element.node->chain->layout_node();
-  if (!node || !node->layout().awaits_paint) unseen_frames_ = 0;  // It was painted as it is now.
   const auto [style, changed] = element.animations.Compose();
   if (!changed.IsEmpty()) {
+    YogaNode* const node = element.node->chain->layout_node();
     const bool was_laid_out = node && !BONodeIsDirty(node->bo_node());
     StyleBuilder::Apply(*element.node->chain, *style, changed);
     // What is laid out anew may move others, and those are in sight.
@@ -141,12 +160,12 @@ void CSSAnimationController::Show(Element& element) {
        .base = element.node->style});
 }
 
-void CSSAnimationController::AskForFrames() {
+void CSSAnimationController::AskForFrames(base::TimeDelta rest) {
   if (moving_.empty()) {
     if (std::exchange(has_frames_, false)) frames_ = {};
     return;
   }
-  window_.RunInIsolate([this](Window& window) {
+  window_.RunInIsolate([this, rest](Window& window) {
     if (!std::exchange(has_frames_, true)) {
       frames_ = window.animator().AddFrameCallback(
           [weak = weak_factory_.GetWeakPtr(this), window = window_](base::TimePoint now) {
@@ -155,28 +174,24 @@ void CSSAnimationController::AskForFrames() {
             });
           });
     }
-
-    // Two seconds: what is hidden for a part of its way comes back without a jerk.
-    constexpr int kPatience = 120;
-    if (unseen_frames_ < kPatience) return window.animator().ScheduleFrame();
+    if (rest <= base::TimeDelta()) return window.animator().ScheduleFrame();
     runners_.ui->PostDelayedTask(
-        [weak = weak_factory_.GetWeakPtr(this), window = window_, last_frame = unseen_frames_] {
+        [weak = weak_factory_.GetWeakPtr(this), window = window_, last_frame = frame_count_] {
           const auto self = weak.Lock();
-          if (!self || self->unseen_frames_ != last_frame) return;
+          if (!self || self->frame_count_ != last_frame) return;
           window.RunInIsolate([](Window& window) { window.animator().ScheduleFrame(); });
         },
-        RestTime());
+        rest);
   });
 }
 
 // It may come into sight by itself, and scripts hear of starts and ends in time.
-base::TimeDelta CSSAnimationController::RestTime() const {
-  double seconds = 0.1;
-  for (const uint32_t view_tag : moving_) {
-    seconds = std::min(seconds, elements_.at(view_tag).animations.TimeToEvent());
-  }
-  return std::chrono::duration_cast<base::TimeDelta>(
-      std::chrono::duration<double>(std::max(seconds, 0.0)));
+base::TimeDelta CSSAnimationController::RestTime(const Element& element) {
+  // Two seconds: what is hidden for a part of its way comes back without a jerk.
+  constexpr int kPatience = 120;
+  if (element.unseen_frames < kPatience) return {};
+  const std::chrono::duration<double> to_event(element.animations.TimeToEvent());
+  return to_event < kRest ? std::chrono::duration_cast<base::TimeDelta>(to_event) : kRest;
 }
 
 }  // namespace tarnwell

@@ -18,7 +18,7 @@ class Runtime;
 
 // Moves the elements of one document, frame by frame, on the UI thread and in the window's isolate:
 // a busy script stops nothing. It knows the elements on which something runs, and asks for frames
-// only as long as one of them moves; for few, if none that does is in sight.
+// only as long as one of them moves. What is out of sight takes part in few.
 class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationController> {
  public:
   CSSAnimationController(base::WeakPtr<Runtime> runtime, WindowRef window, TaskRunners runners);
@@ -36,14 +36,17 @@ class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationCon
     base::RefPtr<const StyleShadowNode> node{};
     CSSAnimations animations{};
     bool is_told_moved = false;  // The document has heard of another look than its own.
+    int unseen_frames = 0;       // Since it was painted.
+    base::TimePoint due{};       // Until then it rests, unless somebody sees it.
   };
   class Events;
 
   void OnFrame(base::TimePoint now);
   void Show(Element& element);
-  void AskForFrames();
-  // Until the next frame of what nobody sees.
-  base::TimeDelta RestTime() const;
+  static bool IsSeen(const Element& element);
+  // Until its next frame, if nobody has seen it for a while.
+  static base::TimeDelta RestTime(const Element& element);
+  void AskForFrames(base::TimeDelta rest);  // The next one comes after this time at the latest.
 
   const base::WeakPtr<Runtime> runtime_;
   const WindowRef window_;
@@ -53,7 +56,7 @@ class CSSAnimationController : public base::RefCountedThreadSafe<CSSAnimationCon
   std::set<uint32_t> moving_;
   base::Subscription frames_;
   bool has_frames_ = false;
-  int unseen_frames_ = 0;  // Since something that moves was painted.
+  int frame_count_ = 0;
   base::WeakPtrFactory weak_factory_;
 };
 

@@ -8,6 +8,7 @@
 
 #include "tarnwell/base/tests/test_clock.h"
 #include "tarnwell/widgets/tests/widget_document.h"
+#include "tarnwell/widgets/yoga_node.h"
 
 namespace tarnwell {
 namespace {
@@ -50,7 +51,7 @@ TEST(CSSAnimationController, AsksForFewFramesOutOfSight) {
   page.Build(page.root(), {"view {animation:op 2s linear infinite}"});
   page.Update();
   double time = 0;
-  for (int frame = 0; frame < 180; ++frame) page.CallsOfFrame(time += .016);
+  while (page.AwaitsFrame() && time < 3) page.CallsOfFrame(time += .016);
   EXPECT_FALSE(page.AwaitsFrame());
   const auto rest = [&] {
     int milliseconds = 0;
@@ -67,6 +68,28 @@ TEST(CSSAnimationController, AsksForFewFramesOutOfSight) {
   page.Build(page.root(), {"view {animation:slide 1s}"});
   page.Update();
   EXPECT_TRUE(page.AwaitsFrame());
+}
+
+// A long list has a spinner in each row, and a page lies under the one that is shown.
+TEST(CSSAnimationController, WhatIsInSightDoesntMoveTheRest) {
+  WidgetDocument page(kCss);
+  ShadowNode& seen = page.Build(page.root(), {"view#a {animation:op 9s linear}",  //
+                                              "view#b {animation:op 9s linear}"});
+  ShadowNode& other = *seen.next_sibling();
+  page.Update();
+  double time = 0;
+  const auto calls_of = [&](int frames) {
+    size_t count = 0;
+    for (int frame = 0; frame < frames; ++frame) {
+      seen.widgets().layout_node()->AwaitPaint(false);
+      count += page.CallsOfFrame(time += .016).size();
+    }
+    return count;
+  };
+  calls_of(140);
+  EXPECT_EQ(calls_of(70), 70 + 10);  // Each 0.1 s, and that is after 7 frames.
+  other.widgets().layout_node()->AwaitPaint(false);
+  EXPECT_EQ(calls_of(70), 70 + 70);
 }
 
 // Others make room for it, and those may be in sight.
