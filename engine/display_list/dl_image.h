@@ -22,8 +22,8 @@ class DlImage {
   virtual bool has_smaller_copies() const { return false; }
   // Called where the drawing happens. Null when the pixels can't be had; nothing is drawn then.
   virtual std::shared_ptr<const Bitmap> Pixels() const = 0;
-  // Does what would take long in Pixels(), until `is_over`; never if that is empty. True when
-  // nothing is left to do.
+  // Does what would take long in Pixels(). False if `is_over` before all is done: who calls again
+  // goes on. Without `is_over` all is done at once.
   virtual bool Prepare(const std::function<bool()>& /*is_over*/) const { return true; }
 
   // Memory of the pixels for the first who asks, and nothing for all others: many recordings may

@@ -8,12 +8,12 @@ bool DeferredImage::Prepare(const std::function<bool()>& is_over) const {
   if (!list_) return true;
   const auto delegate = delegate_.lock();
   const SurfaceContext* const device = delegate ? &delegate->surface_context() : nullptr;
-  if (!device || device->is_abandoned()) {
-    pixels_ = nullptr;
-  } else if (drawing_ || Begin()) {
-    const auto stops = [&] { return device->is_abandoned() || (is_over && is_over()); };
-    if (!drawing_->Continue(stops)) return false;
+  const auto has_ended = [device] { return !device || device->is_abandoned(); };
+  if (!has_ended() && (drawing_ || Begin())) {
+    const auto stops = [&] { return has_ended() || (is_over && is_over()); };
+    if (!drawing_->Continue(stops) && !has_ended()) return false;
   }
+  if (has_ended()) pixels_ = nullptr;
   drawing_ = nullptr;
   list_ = nullptr;
   return true;

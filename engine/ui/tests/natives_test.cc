@@ -7,6 +7,7 @@
 
 #include "engine/raster/raster.h"
 #include "engine/ui/dart_ui_table.h"
+#include "engine/ui/deferred_image.h"
 #include "engine/ui/path_op.h"
 #include "engine/ui/ui_dart_state.h"
 #include "engine/ui/ui_objects.h"
@@ -251,6 +252,32 @@ TEST_F(NativesTest, PicturesBecomeImagesByTheirOwnApplication) {
   EXPECT_EQ(40'048, bytes());
   PeerOf<CanvasImage>(handle)->image = DlImage::FromBitmap(pixels, true);
   EXPECT_EQ(53'381, bytes());
+}
+
+// A window may close on another thread while its picture is drawn in one that stays.
+TEST(DeferredImageTest, EndsAloneWithItsApplication) {
+  struct EndingImage final : DlImage {
+    explicit EndingImage(SurfaceContext& device) : device(device) {}
+    int width() const override { return 1; }
+    int height() const override { return 1; }
+    std::shared_ptr<const Bitmap> Pixels() const override {
+      device.Abandon();
+      return nullptr;
+    }
+    SurfaceContext& device;
+  };
+  const auto delegate = std::make_shared<Delegate>();
+  const auto red = DlPaint::Fill(0xFFFF0000);
+  DisplayListBuilder part, page;
+  part.DrawImage(std::make_shared<EndingImage>(delegate->surface_context()), {0, 0},
+                 ImageQuality::kNearest, {});
+  part.DrawRect({0, 0, 1, 1}, red);
+  page.DrawImage(std::make_shared<DeferredImage>(part.Build(), 1, 1, delegate), {0, 0},
+                 ImageQuality::kNearest, {});
+  page.DrawRect({1, 0, 2, 1}, red);
+  const auto drawn = DrawToBitmap(*page.Build(), 2, 1);
+  EXPECT_EQ(0, drawn->At(0, 0));
+  EXPECT_EQ(0xFFFF0000, drawn->At(1, 0));
 }
 
 TEST(PathOpTest, CombinesAreas) {
