@@ -1,6 +1,7 @@
 #include "engine/raster/painter.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
 #include "engine/display_list/bounds.h"
@@ -260,7 +261,7 @@ void Painter::BeginLayer(SavedLayer layer, const IRect& bounds) {
     layer.pixels_in_use = pixels_around + int64_t{bounds.Width()} * bounds.Height();
     if (pixels_around <= kMostPixelsAroundLayer) {
       layer.bitmap = Bitmap::Allocate(bounds.Width(), bounds.Height());
-    } else {
+    } else if (static std::atomic_flag is_told; !is_told.test_and_set()) {  // Frames follow fast.
       TARNWELL_LOG(kError) << "Boxes with opacity or filters that lie this deep in each other "
                               "aren't shown: they take too much memory.";
     }

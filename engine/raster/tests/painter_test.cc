@@ -393,7 +393,10 @@ TEST(Painter, LayersInEachOtherTakeMemoryOnlyToALimit) {
     return picture->At(0, 0) == kRed;
   };
   EXPECT_TRUE(shows_innermost(8));
-  EXPECT_FALSE(shows_innermost(10));
+  testing::internal::CaptureStderr();
+  for (int frame = 0; frame < 2; ++frame) EXPECT_FALSE(shows_innermost(10));
+  const std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_EQ(log.find("too much memory"), log.rfind("too much memory"));
 }
 
 TEST(Painter, LayersMoveByPartsOfAPixel) {
