@@ -56,8 +56,12 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   // Any thread: at once if this is the isolate's. Nothing runs after the end.
   void RunOnThread(base::Closure task) const;
 
-  // Isolate's thread: how often a ScriptScope was opened while there was none. Not for the host's.
+  // Isolate's thread: how often a ScriptScope was opened while there was none, and what scripts
+  // held beside the heap then. Not for the host's.
   mutable uint64_t visits = 0;
+  mutable int64_t bytes_before_visit = 0;
+  // What scripts hold beside the heap by now: the bytes of arrays, and our objects.
+  int64_t BytesBesideHeap() const { return isolate_->AdjustAmountOfExternalAllocatedMemory(0); }
 
   base::WeakPtr<Runtime> runtime;
   std::shared_ptr<WorkletBridge> worklets;  // Null without worklets.
@@ -113,7 +117,10 @@ class ScriptScope {
  public:
   explicit ScriptScope(const IsolateData& data) {
     if (!data.in_node()) {
-      if (!data.isolate()->IsInUse()) ++data.visits;
+      if (!data.isolate()->IsInUse()) {
+        ++data.visits;
+        data.bytes_before_visit = data.BytesBesideHeap();
+      }
       isolate_scope_.emplace(data.isolate());
     }
     handle_scope_.emplace(data.isolate());

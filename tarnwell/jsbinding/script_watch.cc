@@ -49,11 +49,10 @@ void ScriptWatch::Look() {
   constexpr int kPatience = 5;
   if (std::exchange(visit_, data_.visits) != data_.visits) seconds_ = 0;
   if (++seconds_ > kPatience) EndScript("didn't return within 5 seconds");
-  // The bytes of arrays lie beside the heap, whose limit doesn't count them.
-  constexpr size_t kMostBytes = 512 << 20;
-  v8::HeapStatistics heap;
-  data_.isolate()->GetHeapStatistics(&heap);
-  if (heap.external_memory() > kMostBytes) EndScript(kFilledMemory);
+  // The heap's limit doesn't count the bytes of arrays. Those that others have left are no fault of
+  // this script.
+  constexpr int64_t kMostBytes = 512 << 20;
+  if (data_.BytesBesideHeap() - data_.bytes_before_visit > kMostBytes) EndScript(kFilledMemory);
   platform_.CallDelayedOnWorkerThread(std::make_unique<Question>(weak_from_this()), 1);
 }
 

@@ -10,7 +10,7 @@
 namespace tarnwell::qp {
 
 // Ends scripts that run for more than 5 seconds, for all windows wait for their thread, and those
-// that fill the heap, which would end the process. The developer hears where that was.
+// that fill the memory, which would end the process. The developer hears where that was.
 //
 // V8 is asked once a second to look at what runs. The question waits until something does, so an
 // isolate at rest isn't woken; and however long a script waits in our own code, that is one second.

@@ -95,6 +95,27 @@ test('worklets that keep all memory leave pages theirs', async () => {
   eq([end, said], [0, [['shown']]], log);
 });
 
+test('worklets go on beside one that keeps many bytes', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    start(1, () => {
+      ui(() => { globalThis.kept = Array.from({ length: 6 }, () => new Uint8Array(1e8)); });
+      ui(() => {
+        const { done } = jsThis._closure, start = Date.now();
+        const f = () => {
+          for (const begin = Date.now(); Date.now() - begin < 5;);
+          // V8 looks at what runs once a second.
+          if (Date.now() - start < 2500) setTimeout(f, 0);
+          else done.__callAsync();
+        };
+        f();
+      }, { done: () => {
+        say('done');
+        shell.destroyWindow(1);
+      } });
+    });`);
+  eq([end, said], [0, [['done']]], log);
+});
+
 test('functions that ask for two more of their kind leave room for others', async () => {
   for (const ask of ['setTimeout(f, 1)', 'workletUIModule.requestFrame(1, f)']) {
     const { end, said, log } = await run(`${WORKLETS}
