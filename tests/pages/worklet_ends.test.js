@@ -124,7 +124,10 @@ test('functions that ask for two more of their kind leave room for others', asyn
           const f = () => { ${ask}; ${ask}; };
           f();
         });
-        setTimeout(() => ui(() => jsThis._closure.done.__callAsync(), { done: () => {
+        setTimeout(() => ui(() => {
+          const { done } = jsThis._closure;
+          setTimeout(() => done.__callAsync(), 0);
+        }, { done: () => {
           say('heard');
           shell.destroyWindow(1);
         } }), 1000);

@@ -221,8 +221,8 @@ void SetTimeout(const v8::FunctionCallbackInfo<v8::Value>& info) {
   constexpr int64_t kYear = int64_t{1000} * 60 * 60 * 24 * 365;
   data->worklets->environment()->task_runners.ui->PostDelayedTask(
       [callback = data->worklets->Keep(info[0])] {
-        --waiting;
         callback->Call({});
+        --waiting;  // Not earlier: who asks for the next one here would always take the last place.
       },
       std::chrono::milliseconds(std::clamp<int64_t>(delay.FromJust(), 0, kYear)));
 }
