@@ -6,7 +6,7 @@ const { test, before } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
   boot, openWindow, page, el, animation, frame, rest, px, shows, comes, rect, h, once, until, busyUntil, sooner_or_later,
-  eq, ok, RED, BLUE, WHITE,
+  children, eq, ok, RED, BLUE, WHITE,
 } = require('./page.js');
 
 // 100 by 50, the left half red, the right one blue.
@@ -481,9 +481,7 @@ test('two processes draw all SVGs, also those that call themselves photos', asyn
   }
   await told(8);
   eq(events.filter(([, name]) => name !== 'load'), []);
-  const children = fs.readdirSync('/proc/self/task').flatMap((id) =>
-    fs.readFileSync(`/proc/self/task/${id}/children`, 'utf8').match(/\d+/g) ?? []);
-  const painters = children.filter((id) => fs.readFileSync(`/proc/${id}/comm`, 'utf8') === 'svg_painter\n');
+  const painters = children().filter((id) => fs.readFileSync(`/proc/${id}/comm`, 'utf8') === 'svg_painter\n');
   ok(painters.length <= 2, `${painters.length} processes`);
 });
 

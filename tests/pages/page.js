@@ -32,6 +32,9 @@ function memory() {
   gc();
   return process.memoryUsage.rss() / 2 ** 20;
 }
+// The ids of the processes that this one has started.
+const children = () => fs.readdirSync('/proc/self/task').flatMap((thread) =>
+  fs.readFileSync(`/proc/self/task/${thread}/children`, 'utf8').match(/\d+/g) ?? []);
 
 // The folder of the built programs, which ctest tells. Who starts a test by hand gets the release build.
 process.env.BIN = path.resolve(process.env.BIN ?? path.join(__dirname, '../../build/release/bin'));
@@ -258,6 +261,6 @@ async function key(...combinations) {
 
 module.exports = {
   addon, boot, createWindow, openWindow, closeWindow, close, page, el, t, animation, frame, rest, px, shows, comes, rect, h,
-  position, tap, drag, type, press, key, once, until, busyUntil, sooner_or_later, routeDone, gc, memory, eq, ok, PATIENCE,
+  position, tap, drag, type, press, key, once, until, busyUntil, sooner_or_later, routeDone, gc, memory, children, eq, ok, PATIENCE,
   RED, BLUE, WHITE,
 };

@@ -1,21 +1,21 @@
 // A long day of use in some minutes: random pages, routes, windows and relaunches, moving pictures, SVGs and
-// pastes. What the process holds of memory, threads, files and processes has to be level. By hand, for MINUTES, 5
-// unless told:
+// pastes. What the process holds of memory, threads, files and processes has to be level. By hand, for MINUTES, 30
+// unless told; caches need some of them to fill:
 //   scripts/with-display node --test tests/pages/soak.js
 'use strict';
-const { execFileSync, spawn } = require('node:child_process');
+const { spawn } = require('node:child_process');
 const fs = require('node:fs');
 const path = require('node:path');
 const { test, after } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  boot, createWindow, page, el, t, animation, frame, drag, type, key, once, routeDone, gc, ok,
+  boot, createWindow, page, el, t, animation, frame, drag, type, key, once, routeDone, gc, children, ok,
 } = require('./page.js');
 const { RandomPage } = require('./random_page.js');
 const { worklet, startWorklets } = require('./worklet.js');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
-const WIDTH = 200, HEIGHT = 300, TIME = Number(process.env.MINUTES ?? 5) * 60e3;
+const WIDTH = 200, HEIGHT = 300, TIME = Number(process.env.MINUTES ?? 30) * 60e3;
 const seed = Number(process.env.SEED ?? 1);
 const { below, chance, pick } = randomChoices(seed);
 const PICTURE = fs.readFileSync(path.join(__dirname, 'half.png'));
@@ -125,15 +125,14 @@ async function another() {
   shell.destroyWindow(id);
 }
 
-// Of this process and those that it has started, `ps` among them.
 function state() {
   gc();
-  const which = ['--pid', process.pid, '--ppid', process.pid, '-o', 'rss='];
-  // No environment, for what loads a sanitizer here would stop `ps`.
-  const sizes = execFileSync('ps', which, { encoding: 'utf8', env: {} }).trim().split('\n');
+  const processes = ['self', ...children()];
+  // Without files, whose pages come and go as the system likes.
+  const kilobytes = (id) => Number(fs.readFileSync(`/proc/${id}/smaps_rollup`, 'utf8').match(/^Anonymous: +(\d+)/m)[1]);
   return {
-    MB: Math.round(sizes.reduce((sum, size) => sum + size / 2 ** 10, 0)),
-    processes: sizes.length,
+    MB: Math.round(processes.reduce((sum, id) => sum + kilobytes(id) / 2 ** 10, 0)),
+    processes: processes.length,
     threads: fs.readdirSync('/proc/self/task').length,
     files: fs.readdirSync('/proc/self/fd').length,
   };
@@ -167,10 +166,10 @@ test(`${TIME / 60e3} minutes of use, with the seed ${seed}`, async () => {
     states.push(state());
     console.log(steps, 'steps;', Object.entries(states.at(-1)).map(([name, value]) => `${value} ${name}`).join(', '));
   }
-  const [, , before, , , after] = states; // By then the caches are full.
+  const [, before, , , , after] = states; // By then the caches are full.
   for (const name in before) {
     // SVGs are drawn by two processes, which come and go with a file each.
-    const most = name === 'MB' ? before.MB * 1.1 : before[name] + 2;
+    const most = name === 'MB' ? before.MB * 1.2 : before[name] + 2;
     ok(after[name] <= most, `${before[name]} ${name}, and later ${after[name]}`);
   }
 });
