@@ -159,7 +159,8 @@ bool ScrollTarget::HasRoom(const RenderObject& box, double moved) const {
   std::ranges::sort(parts);
   parts.emplace_back(whole, whole);
   for (const auto& [start, end] : parts) {
-    if (start - filled >= moved) room += start - filled;
+    const double gap = std::min(start, whole) - filled;  // Some parts lie beyond the box.
+    if (gap >= moved) room += gap;
     filled = std::max(filled, end);
   }
   return room > view;

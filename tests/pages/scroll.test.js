@@ -236,6 +236,16 @@ test('what one reads stays, whatever comes and goes before it', async () => {
     el('view', 'height:50px;margin-bottom:10px', around);
     await frame();
     eq(await tops(10, 11), [type, boxed, 45, 60]);
+    // A row goes to the top, and the one that is read has a part far below itself, as menus are.
+    rows[10].updateStyle('height:90px');
+    el('view', 'height:20px', rows[10]);
+    el('view', 'position:absolute;top:300px;height:20px', rows[10]);
+    s.scrollIntoView(rows[10]);
+    await frame();
+    around.removeChild(rows[25]);
+    around.insertBefore(rows[25], rows[0]);
+    await frame();
+    eq(await tops(10), [type, boxed, 0]);
     root.removeChild(s);
   }
 });
