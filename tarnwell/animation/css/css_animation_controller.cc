@@ -187,9 +187,10 @@ void CSSAnimationController::AskForFrames(base::TimeDelta rest) {
 
 // It may come into sight by itself, and scripts hear of starts and ends in time.
 base::TimeDelta CSSAnimationController::RestTime(const Element& element) {
-  // Two seconds: what is hidden for a part of its way comes back without a jerk.
+  // Two seconds: what begins out of sight, or is hidden for a part of its way, comes into it
+  // without a jerk.
   constexpr int kPatience = 120;
-  if (element.unseen_frames < kPatience) return {};
+  if (element.unseen_frames < kPatience || element.animations.TimeSinceStart() < 2) return {};
   const std::chrono::duration<double> to_event(element.animations.TimeToEvent());
   return to_event < kRest ? std::chrono::duration_cast<base::TimeDelta>(to_event) : kRest;
 }

@@ -283,13 +283,29 @@ CSSAnimations::Shown CSSAnimations::Compose() {
   return {shown_.style, changed};
 }
 
+template <typename Visit>
+void CSSAnimations::VisitRunning(const Visit& visit) const {
+  const auto visit_one = [&](const AnimationEffect& effect, const AnimationClock& clock) {
+    if (!clock.is_paused) visit(effect, clock.At(now_));
+  };
+  for (const CSSAnimation& animation : animations_) visit_one(animation.effect, animation.clock);
+  for (const auto& [property, transition] : transitions_) visit_one(transition, transition.clock);
+}
+
 double CSSAnimations::TimeToEvent() const {
   double time = INFINITY;
-  const auto add = [&](const AnimationEffect& effect, const AnimationClock& clock) {
-    if (!clock.is_paused) time = std::min(time, effect.TimeToEvent(clock.At(now_)));
-  };
-  for (const CSSAnimation& animation : animations_) add(animation.effect, animation.clock);
-  for (const auto& [property, transition] : transitions_) add(transition, transition.clock);
+  VisitRunning([&](const AnimationEffect& effect, double local_time) {
+    time = std::min(time, effect.TimeToEvent(local_time));
+  });
+  return time;
+}
+
+double CSSAnimations::TimeSinceStart() const {
+  double time = INFINITY;
+  VisitRunning([&](const AnimationEffect& effect, double local_time) {
+    const double since = local_time - effect.timing.delay;
+    if (since >= 0) time = std::min(time, since);
+  });
   return time;
 }
 

@@ -104,6 +104,8 @@ class CSSAnimations {
 
   // Seconds from the last frame until scripts hear of something.
   double TimeToEvent() const;
+  // Seconds from when something began to move until the last frame; infinite as long as all waits.
+  double TimeSinceStart() const;
   // Whether the next frame may look different.
   bool IsMoving() const;
   bool IsEmpty() const { return animations_.empty() && transitions_.empty(); }
@@ -111,6 +113,9 @@ class CSSAnimations {
  private:
   struct TransitionUpdateState;
 
+  // Calls it with each effect that isn't paused, and its local time.
+  template <typename Visit>
+  void VisitRunning(const Visit& visit) const;
   void CalculateAnimationUpdate(const StyleShadowNode& node, CSSAnimationUpdate& update) const;
   void CalculateTransitionUpdate(const StyleShadowNode& node, CSSAnimationUpdate& update) const;
   void CalculateTransitionUpdateForProperty(TransitionUpdateState& state, CSSPropertyID property,

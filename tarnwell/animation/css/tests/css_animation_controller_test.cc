@@ -92,6 +92,22 @@ TEST(CSSAnimationController, WhatIsInSightDoesntMoveTheRest) {
   EXPECT_EQ(calls_of(70), 70 + 70);
 }
 
+// A message waits beside the page, and then slides in.
+TEST(CSSAnimationController, AsksForAllFramesOfWhatBeginsOutOfSight) {
+  for (const char* style : {"animation:op 1s 3s linear both", "transition:opacity 1s 3s"}) {
+    WidgetDocument page(kCss);
+    ShadowNode& box = page.Add(page.root(), "view {opacity:0}");
+    page.Update();
+    page.SetStyle(box, std::string("opacity:1;") + style);
+    page.Update();
+    double time = 0;
+    while (page.AwaitsFrame() && time < 3) page.CallsOfFrame(time += .016);
+    EXPECT_LT(time, 3) << style;
+    page.CallsOfFrame(3.02);
+    EXPECT_TRUE(page.AwaitsFrame()) << style;
+  }
+}
+
 // Others make room for it, and those may be in sight.
 TEST(CSSAnimationController, AsksForAllFramesOfWhatMovesOthers) {
   WidgetDocument page(kCss);
