@@ -267,6 +267,7 @@ void RenderInput::GotFocus(double keyboard_height) {
 
 void RenderInput::LostFocus() {
   EndComposition();
+  FollowKeys();  // What was typed last stays in sight.
   has_focus_ = false;
   taps_ = 0;
   blinks_.Stop();

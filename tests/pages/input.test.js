@@ -173,6 +173,19 @@ test('a line that is too long shows its beginning again', async () => {
   eq([...seen, await begins()], [true, false, true, true]);
 });
 
+test('what was typed last stays in sight, however soon the field is left', async () => {
+  const { root } = await page();
+  const { input } = field('width:200px;height:60px', { maxLines: true }, []);
+  root.appendChild(input);
+  input.focus();
+  await frame();
+  press('enter', 'enter', 'enter');
+  shell.dispatchCharEvent(1, '■'.codePointAt(0));
+  input.blur();
+  await frame();
+  ok(px(10, 45)[0] < 100, `${px(10, 45)}`);
+});
+
 test('who shows something as long as a field has the focus hears a tap on it first', async () => {
   const { root } = await page();
   const heard = [];
