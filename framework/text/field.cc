@@ -418,6 +418,7 @@ void RenderInput::Select(Span range) {
 }
 
 void RenderInput::SeekCursor() {
+  FollowKeys();  // It may have got the focus in this frame.
   if (!std::exchange(is_sought_, false)) return;
   // More of the field would come under the finger that selects.
   RenderObject& whole = selects_ ? static_cast<RenderObject&>(*cursor_) : *this;

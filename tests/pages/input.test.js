@@ -186,6 +186,22 @@ test('what was typed last stays in sight, however soon the field is left', async
   ok(px(10, 45)[0] < 100, `${px(10, 45)}`);
 });
 
+test('a field that waits in a list for its focus shows where its line ends', async () => {
+  const { root } = await page();
+  const list = el('scrollview', 'width:300px;height:300px', root, { scrollY: true, type: 'list' });
+  for (let i = 0; i < 30; i++) el('view', 'height:100px', list);
+  const { input } = field('width:200px;height:30px', { value: `${'.'.repeat(50)}■` }, []);
+  list.appendChild(input);
+  await frame();
+  input.focus();
+  await frame();
+  list.scrollTo({ offset: 3000 });
+  await frame();
+  await frame();
+  const { top } = await rect(input);
+  ok(px(185, top + 15)[0] < 100, `${px(185, top + 15)}`);
+});
+
 test('who shows something as long as a field has the focus hears a tap on it first', async () => {
   const { root } = await page();
   const heard = [];
