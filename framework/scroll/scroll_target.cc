@@ -144,6 +144,7 @@ bool ScrollTarget::HasRoom(const RenderObject& box, double moved) const {
   const double view = content_.main().view();
   const double whole = &box == &content_.view ? content_.length() : content_.LengthOf(box);
   std::vector<std::pair<double, double>> parts;  // where they begin and end
+  double taken = 0;                              // also by those that are shown elsewhere
   for (const RenderObject* part = box.first_child(); part; part = part->next_sibling()) {
     if (part->IsGone()) continue;
     const double start = horizontal ? part->place().x : part->place().y;
@@ -151,11 +152,13 @@ bool ScrollTarget::HasRoom(const RenderObject& box, double moved) const {
     const auto* node = length > view ? dynamic_cast<const RenderLayoutNode*>(part) : nullptr;
     if (node && node->IsEmpty() && length < whole) return true;
     parts.emplace_back(start, start + length);
+    if (!part->StandsApart()) taken += length;
   }
   // Of their own rows, these only have those that were near. But each row knows its margins.
   if (dynamic_cast<const RenderSection*>(&box)) return false;
   const auto* row = dynamic_cast<const RenderLayoutNode*>(&box);
-  double room = row ? row->Margins(horizontal) : 0, filled = 0;
+  const double margins = row ? row->Margins(horizontal) : 0;
+  double room = 0, filled = 0;
   std::ranges::sort(parts);
   parts.emplace_back(whole, whole);
   for (const auto& [start, end] : parts) {
@@ -163,7 +166,7 @@ bool ScrollTarget::HasRoom(const RenderObject& box, double moved) const {
     if (gap >= moved) room += gap;
     filled = std::max(filled, end);
   }
-  return room > view;
+  return margins + std::min(room, whole - taken) > view;
 }
 
 // ---- In the layout --------------------------------------------------------------------------

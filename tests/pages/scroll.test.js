@@ -236,16 +236,28 @@ test('what one reads stays, whatever comes and goes before it', async () => {
     el('view', 'height:50px;margin-bottom:10px', around);
     await frame();
     eq(await tops(10, 11), [type, boxed, 45, 60]);
-    // A row goes to the top, and the one that is read has a part far below itself, as menus are.
+    root.removeChild(s);
+  }
+});
+
+test('what is shown away from its place leaves no room for other rows', async () => {
+  const { root } = await page();
+  const away = {
+    'a menu far below its row': (row) => el('view', 'position:absolute;top:300px;height:20px', row),
+    'a row beside its place': (row, next) => next.updateStyle('height:110px;position:relative;top:150px'),
+  };
+  for (const [what, put] of Object.entries(away)) {
+    const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true });
+    const rows = fill(s, 30);
     rows[10].updateStyle('height:90px');
     el('view', 'height:20px', rows[10]);
-    el('view', 'position:absolute;top:300px;height:20px', rows[10]);
+    put(rows[10], rows[15]);
     s.scrollIntoView(rows[10]);
     await frame();
-    around.removeChild(rows[25]);
-    around.insertBefore(rows[25], rows[0]);
+    s.removeChild(rows[25]);
+    s.insertBefore(rows[25], rows[0]);
     await frame();
-    eq(await tops(10), [type, boxed, 0]);
+    eq([what, (await rect(rows[10])).top], [what, 0]);
     root.removeChild(s);
   }
 });
