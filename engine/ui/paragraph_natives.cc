@@ -45,9 +45,7 @@ void ParagraphBuilder_addPlaceholder(ParagraphBuilder& builder, double width, do
 void ParagraphBuilder_build(ParagraphBuilder& builder, New<Paragraph> paragraph) {
   constexpr size_t kBytesOfLetter = 50;  // with the glyph that it will have
   const size_t byte_size = builder.builder->length() * kBytesOfLetter;
-  auto built = std::make_unique<Paragraph>();
-  built->paragraph = builder.builder->Build();
-  paragraph.Attach(std::move(built), byte_size);
+  paragraph.Attach(std::make_unique<Paragraph>(), byte_size).paragraph = builder.builder->Build();
 }
 
 void Paragraph_prepare(Paragraph& paragraph) {
