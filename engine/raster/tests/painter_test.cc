@@ -396,6 +396,7 @@ TEST(Painter, LayersInEachOtherTakeMemoryOnlyToALimit) {
   testing::internal::CaptureStderr();
   for (int frame = 0; frame < 2; ++frame) EXPECT_FALSE(shows_innermost(10));
   const std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_NE(log.find("too much memory"), std::string::npos);
   EXPECT_EQ(log.find("too much memory"), log.rfind("too much memory"));
 }
 
