@@ -325,7 +325,7 @@ void StyleEngine::RecalcStyle(css::CSSApplyContext context, const ShadowNode* pa
   StylePass pass(resolver_, rules_, context_, page_root, sink_);
   for (const base::RefPtr<ShadowNode>& node : nodes) {
     // One that has moved into another page since looks as that one says.
-    if (node->IsConnected() && node->tree() == host_.tree && node->IsInflated() &&
+    if (node->IsConnectedTo(*host_.tree) && node->IsInflated() &&
         node->HasFlag(ShadowNodeFlags::kStyleChangeMask)) {
       pass.RecalcStyle(*node);
     }
