@@ -11,6 +11,7 @@
 #include "tarnwell/shadow/scheduler.h"
 #include "tarnwell/shadow/shadow_node.h"
 #include "tarnwell/shadow/widget_sink.h"
+#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 
@@ -129,23 +130,15 @@ void Document::RunWhenShown(base::Closure task) {
       [scheduler = scheduler_, task = std::move(task)] { scheduler->PostUITask(task); });
 }
 
-Document::RootWidgets Document::root_widgets() const {
-  const auto chain_of = [](ShadowNode* node) {
-    return node ? base::RefPtr(&node->widgets()) : nullptr;
-  };
-  return {chain_of(tree_->outer_root()), chain_of(tree_->root_container())};
-}
-
 void Document::FillPage(PushedPage& page) const {
-  const auto object_of = [](const base::RefPtr<WidgetManager>& chain) {
-    return [chain]() -> ObjectOrNull {
+  const auto object_of = [](ShadowNode* node) {
+    return [chain = node ? base::RefPtr(&node->widgets()) : nullptr]() -> ObjectOrNull {
       const Widget* head = chain ? chain->head() : nullptr;
       return head ? head->object() : Dart_Null_DL();
     };
   };
-  const RootWidgets roots = root_widgets();
-  page.page = object_of(roots.page);
-  page.host = object_of(roots.host);
+  page.page = object_of(tree_->root_container());
+  page.host = object_of(tree_->outer_root());
 }
 
 }  // namespace tarnwell

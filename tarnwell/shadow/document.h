@@ -9,7 +9,6 @@
 #include "tarnwell/css/feature_flags.h"
 #include "tarnwell/renderer/window.h"
 #include "tarnwell/shadow/shadow_tree.h"
-#include "tarnwell/widgets/widget_manager.h"
 
 namespace tarnwell {
 
@@ -18,6 +17,7 @@ class Runtime;
 class Scheduler;
 class WidgetSink;
 struct PushedPage;
+struct WidgetSurroundings;
 
 // A page, or a bar, with all that keeps it up to date: its tree, its styles, its widgets in the
 // window. The contexts of the scripts hold one.
@@ -40,12 +40,6 @@ class Document {
   // after the first update, on this thread, and not at all if the document goes first. A second
   // call does nothing.
   void StartRender(base::Closure on_started);
-
-  struct RootWidgets {
-    base::RefPtr<WidgetManager> host;  // Of the outer root; null if there is none.
-    base::RefPtr<WidgetManager> page;  // Of the container around the page.
-  };
-  RootWidgets root_widgets() const;
 
   // Its functions `page` and `host`.
   void FillPage(PushedPage& page) const;
