@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <optional>
+#include <utility>
 
 #include "tarnwell/animation/worklet/keyboard_animation_controller.h"
 #include "tarnwell/animation/worklet/worklet_animation_controller.h"
