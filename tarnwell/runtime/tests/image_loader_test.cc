@@ -245,16 +245,16 @@ TEST_F(ImageLoaderTest, ReadsFilesAnewOnceTheyHaveChanged) {
 // What an image is says its content: an icon is drawn anew for each size, a photo never enlarged.
 TEST_F(ImageLoaderTest, NamesMayLie) {
   ImageLoader loader;
-  for (const auto& [url, width] : {std::pair{"icon.svg?v=2", 40}, {"photo.svg", 100}}) {
+  for (const auto& [url, width] : {std::pair{"icon.svg?v=2", 400}, {"photo.svg", 100}}) {
     const auto place = Show(loader, url);
     Settle();
-    place->source->Want(width, width / 2);
-    place->source->Want(4 * width, 2 * width);
+    place->source->Want(100, 50);
+    place->source->Want(400, 200);
     Settle();
-    const ImagePtr image = place->source->Find(4 * width, 2 * width);
+    const ImagePtr image = place->source->Find(400, 200);
     ASSERT_TRUE(image) << url;
-    EXPECT_EQ(image->GetTextureWidth(), image->IsSvg() ? 4 * width : width) << url;
-    EXPECT_TRUE(place->source->Fits(*image, 4 * width, 2 * width)) << url;
+    EXPECT_EQ(image->GetTextureWidth(), width) << url;
+    EXPECT_TRUE(place->source->Fits(*image, 400, 200)) << url;
   }
 }
 
