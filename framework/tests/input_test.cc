@@ -260,6 +260,17 @@ TEST(InputTest, AMouseSelectsFromLineToLineAndBeyondTheEdge) {
   }
 }
 
+// The cursor was at the end before, out of sight.
+TEST(InputTest, ATapThatGivesTheFocusMovesNoText) {
+  const std::string text(50, 'a');  // Twenty letters fit into the field.
+  Fixture fixture({.value = text});
+  fixture.TypeAt(1, 60, "");
+  fixture.window.Settle();
+  EXPECT_EQ("a1" + text.substr(1), fixture.TypeAt(11, 15, "1"));
+  fixture.window.Settle();
+  EXPECT_EQ("2a1" + text.substr(1), fixture.TypeAt(1, 15, "2"));
+}
+
 TEST(InputTest, TwoTapsSelectAWordIfBothAreOnTheField) {
   Fixture fixture({.value = "one two"});
   const auto tap = [&](double y) {

@@ -434,12 +434,8 @@ void RenderInput::Tapped(Point finger, int count) {
   if (props_.disable) return;
   const Point touched = InText(finger);
   taps_ = count > 1 ? taps_ + 1 : 1;
-  const double shift = shift_, offset = scroll_.offset();
   window().focus().Give(*this);
   EndComposition();
-  // Where the cursor has been so far doesn't move the text.
-  shift_ = shift;
-  scroll_.MoveTo(offset);
   const Place place = text_.PlaceAt(touched);
   if (taps_ > 1) {
     Select(taps_ == 2 ? text_.WordUnder(touched) : editing_.ParagraphAt(place.offset));
