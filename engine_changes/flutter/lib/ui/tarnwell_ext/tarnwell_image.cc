@@ -407,7 +407,6 @@ bool TarnwellImage::IsInfinitePlayCount() const { return state_->is_infinite; }
 int TarnwellImage::GetFrameDuration() const { return state_->frame_duration; }
 bool TarnwellImage::HasFailed() const { return state_->has_failed; }
 bool TarnwellImage::LacksFrames() const { return state_->lacks_frames; }
-bool TarnwellImage::IsSvg() const { return state_->is_svg; }
 const std::shared_ptr<const DlImage>& TarnwellImage::picture() const { return state_->frame.image; }
 CanvasImage* TarnwellImage::GetCanvasImagePtr() const {
   return IsValid() ? &state_->frame : nullptr;

@@ -66,7 +66,6 @@ class TarnwellImage {
   bool HasFailed() const;
   // Too many large pictures moved when it was read.
   bool LacksFrames() const;
-  bool IsSvg() const;
 
   // What is shown of the current frame; null: none.
   const std::shared_ptr<const DlImage>& picture() const;
