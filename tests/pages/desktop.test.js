@@ -5,7 +5,7 @@ const path = require('node:path');
 const readline = require('node:readline');
 const { test, before, after } = require('node:test');
 const {
-  boot, close, page, el, frame, rest, type, key, once, until, sooner_or_later, eq, ok,
+  boot, close, page, el, frame, rest, tap, type, key, once, until, sooner_or_later, eq, ok,
 } = require('./page.js');
 const { run } = require('./host_process.js');
 
@@ -77,6 +77,20 @@ for (const [format, text, encoding] of [['UTF8_STRING', 'té'], ['UTF8_STRING', 
     eq(held.text, 'atéb');
   }));
 }
+
+test('a paste goes into its field, also when another one is touched before the text comes', async () => {
+  const held = await field();
+  el('input', 'width:100px;height:20px');
+  await desktop('copy UTF8_STRING tea');
+  await key('ctrl+v');
+  await type('a');
+  await tap(50, 30);
+  await type('b');
+  await desktop('give');
+  await until(() => held.text !== '', () => 'nothing comes into the field', 10e3);
+  await frame();
+  eq(held.text, 'teaa');
+});
 
 test('nobody waits for programs that never give a text, or half of one', async () => {
   for (const command of ['', 'give']) {

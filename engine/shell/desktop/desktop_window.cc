@@ -10,9 +10,11 @@
 #include <cstdio>
 #include <deque>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -27,10 +29,10 @@
 
 namespace engine {
 
-struct KeyboardMessage {
-  const char* channel;
-  std::string data;
-  std::optional<CopiedText> paste = {};  // Brings the data.
+// Of a finger, the mouse or the keyboard.
+struct Input {
+  std::function<void(std::string_view pasted)> send;
+  std::optional<CopiedText> paste = {};  // What it waits for.
 };
 
 struct FlutterDesktopWindow {
@@ -47,7 +49,7 @@ struct FlutterDesktopWindow {
   // hidden window.
   std::atomic<bool> is_being_read = false;
   const ChangedPixels* changed_pixels = nullptr;  // of the frame that is being told
-  std::deque<KeyboardMessage> keyboard;           // Messages that wait for a paste.
+  std::deque<Input> input;                        // What waits for a paste.
 };
 
 namespace {
@@ -374,6 +376,29 @@ uint8_t* FlutterDesktopReadPixelsOnWindow(FlutterDesktopWindow* window) {
 
 namespace {
 
+// All input keeps its order: what comes behind a paste waits for its text, or it would go into the
+// field that was touched meanwhile. The page goes on.
+void SendInput(FlutterDesktopWindow* window) {
+  constexpr std::chrono::milliseconds kInterval{1};
+  for (; !window->input.empty(); window->input.pop_front()) {
+    auto& [send, paste] = window->input.front();
+    std::optional<std::string> text = paste ? paste->Take() : "";
+    if (!text && host_runner) {
+      return host_runner->PostDelayedTask(
+          [window] {
+            if (std::ranges::find(windows, window) != windows.end()) SendInput(window);
+          },
+          kInterval);
+    }
+    send(text.value_or(""));
+  }
+}
+
+void SendInput(FlutterDesktopWindow* window, Input input) {
+  window->input.push_back(std::move(input));
+  if (window->input.size() == 1) SendInput(window);
+}
+
 void SendPointer(FlutterDesktopWindow* window, ::ui::PointerData event) {
   const double scale = window->pixels_per_screen_coordinate;
   event.time_micros = base::TimePoint::Now().nanoseconds() / 1000;
@@ -386,9 +411,9 @@ void SendPointer(FlutterDesktopWindow* window, ::ui::PointerData event) {
     added.phase = ::ui::PointerPhase::kAdd;
     added.signal = ::ui::PointerSignal::kNone;
     added.scroll_delta_x = added.scroll_delta_y = 0;
-    FlutterEngineSendPointerEvent(window->engine, {&added, 1});
+    SendInput(window, {[=](auto) { FlutterEngineSendPointerEvent(window->engine, {&added, 1}); }});
   }
-  FlutterEngineSendPointerEvent(window->engine, {&event, 1});
+  SendInput(window, {[=](auto) { FlutterEngineSendPointerEvent(window->engine, {&event, 1}); }});
 }
 
 void SendPointer(FlutterDesktopWindow* window, ::ui::PointerPhase phase, double x, double y) {
@@ -413,31 +438,6 @@ void HandleMessage(std::unique_ptr<PlatformMessage> message, void* window) {
     SendMessage(Of(window), kClipboardChannel, nullptr, 0);
   }
   if (message->respond) message->respond(std::nullopt);
-}
-
-// Texts and keys keep their order, so those behind a paste wait for its text. Nothing else does.
-void SendKeyboard(FlutterDesktopWindow* window) {
-  constexpr std::chrono::milliseconds kInterval{1};
-  for (; !window->keyboard.empty(); window->keyboard.pop_front()) {
-    auto& [channel, data, paste] = window->keyboard.front();
-    if (paste) {
-      auto text = paste->Take();
-      if (!text && host_runner) {
-        return host_runner->PostDelayedTask(
-            [window] {
-              if (std::ranges::find(windows, window) != windows.end()) SendKeyboard(window);
-            },
-            kInterval);
-      }
-      data = std::move(text).value_or("");
-    }
-    SendMessage(window, channel, data.data(), data.size());
-  }
-}
-
-void SendKeyboard(FlutterDesktopWindow* window, KeyboardMessage message) {
-  window->keyboard.push_back(std::move(message));
-  if (window->keyboard.size() == 1) SendKeyboard(window);
 }
 
 }  // namespace
@@ -470,15 +470,19 @@ void FlutterDesktopDispatchWheelEvent(FlutterDesktopWindow* window, double x, do
 void FlutterDesktopDispatchCharEvent(FlutterDesktopWindow* window, uint32_t code_point) {
   std::string text;
   icu::UnicodeString(static_cast<UChar32>(code_point)).toUTF8String(text);
-  SendKeyboard(window, {"flutter/textinput", std::move(text)});
+  SendInput(window,
+            {[=](auto) { SendMessage(window, "flutter/textinput", text.data(), text.size()); }});
 }
 
 void FlutterDesktopDispatchKeyboardEvent(FlutterDesktopWindow* window, int key, int scancode,
                                          int action, int mods) {
   const ::ui::KeyData data{key, scancode, action, mods};
-  SendKeyboard(window, {"flutter/keyevent", {reinterpret_cast<const char*>(&data), sizeof(data)}});
+  SendInput(window, {[=](auto) { SendMessage(window, "flutter/keyevent", &data, sizeof(data)); }});
   if (key == GLFW_KEY_V && (mods & GLFW_MOD_CONTROL) && action != GLFW_RELEASE) {
-    SendKeyboard(window, {"tarnwell/paste", {}, CopiedText()});
+    const auto paste = [=](std::string_view text) {
+      SendMessage(window, "tarnwell/paste", text.data(), text.size());
+    };
+    SendInput(window, {paste, CopiedText()});
   }
 }
 
