@@ -5,7 +5,7 @@ const path = require('node:path');
 const readline = require('node:readline');
 const { test, before, after } = require('node:test');
 const {
-  boot, close, page, el, frame, rest, tap, type, key, once, until, sooner_or_later, eq, ok,
+  boot, close, page, el, frame, rest, tap, type, press, key, once, until, busyUntil, sooner_or_later, eq, ok,
 } = require('./page.js');
 const { run } = require('./host_process.js');
 
@@ -90,6 +90,17 @@ test('a paste goes into its field, also when another one is touched before the t
   await until(() => held.text !== '', () => 'nothing comes into the field', 10e3);
   await frame();
   eq(held.text, 'teaa');
+});
+
+test('a paste comes, however long scripts are busy meanwhile', async () => {
+  const held = await field();
+  await desktop('copy UTF8_STRING tea');
+  press('ctrl+v');
+  const given = desktop('give');
+  busyUntil(() => false, 2500);
+  await given;
+  await until(() => held.text !== '', () => 'it never comes', 10e3);
+  eq(held.text, 'tea');
 });
 
 test('nobody waits for programs that never give a text, or half of one', async () => {

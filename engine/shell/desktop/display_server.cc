@@ -83,10 +83,15 @@ void CopiedText::Ask(unsigned long format) {
 }
 
 std::optional<std::string> CopiedText::Take() {
-  while (!is_complete_ && base::TimePoint::Now() < end_) {
+  // What has come by now counts, for the host may have been too busy to ask for it in time.
+  const bool is_late = base::TimePoint::Now() > end_;
+  while (!is_complete_) {
     XEvent event;
     const int awaited = comes_in_parts_ ? PropertyNotify : SelectionNotify;
-    if (!XCheckTypedWindowEvent(Connection(), window_, awaited, &event)) return std::nullopt;
+    if (!XCheckTypedWindowEvent(Connection(), window_, awaited, &event)) {
+      if (is_late) break;
+      return std::nullopt;
+    }
     if (comes_in_parts_ || event.xselection.property != None) {
       TakePart();
     } else if (event.xselection.target != XA_STRING) {
