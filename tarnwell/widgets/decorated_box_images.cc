@@ -106,11 +106,9 @@ void DecoratedBox::SetAttached(bool attached) {
   }
   if (!attached || !IsMounted()) return;
   SendMaskReady();
-  const auto is_animated = [](const PainterPtr& painter) {
-    return painter && painter->IsAnimated();
-  };
-  // An animation goes on when it is painted.
-  if (is_animated(background_painter_) || is_animated(mask_painter_)) MarkImageChanged();
+  const auto has_image = [](const PainterPtr& painter) { return painter && painter->image(); };
+  // It may have come while the box was away. One that moves goes on when it is painted.
+  if (has_image(background_painter_) || has_image(mask_painter_)) MarkImageChanged();
 }
 
 void DecoratedBox::MarkImageChanged() const {

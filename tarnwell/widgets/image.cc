@@ -47,7 +47,8 @@ void Image::SetAttached(int change) {
   painter_.config.attached = render_objects_ > 0;
   painter_.OnConfigChanged();
   Report();
-  if (painter_.IsAnimated()) MarkNeedPaint();  // It goes on when it is painted.
+  // It may have come while the element was away. One that moves goes on when it is painted.
+  if (painter_.image()) MarkNeedPaint();
 }
 
 // --- Its source ---
