@@ -34,6 +34,7 @@ void StopScriptsOnExit(v8::Local<v8::Context> context) {
   };
   const auto process =
       context->Global()->Get(context, qp::FromUtf8(isolate, "process")).ToLocalChecked();
+  if (!process->IsObject()) return;  // A host may hide it from the pages' scripts.
   v8::Local<v8::Value> arguments[] = {qp::FromUtf8(isolate, "exit"),
                                       v8::Function::New(context, stop).ToLocalChecked()};
   node::MakeCallback(isolate, process.As<v8::Object>(), "once", 2, arguments, {0, 0});
