@@ -67,7 +67,7 @@ void Rows::Measure(size_t row, float length, bool is_typical) {
 }
 
 void Rows::KeepColumns() {
-  for (Row& row : rows_) row.keeps_column |= std::exchange(row.is_fresh, false);
+  for (Row& row : rows_) row.keeps_column |= std::exchange(row.is_fresh, false) && row.length > 0;
   unchanged_ = changed_ = 0;
 }
 

@@ -446,6 +446,17 @@ test('cards of a masonry spread over its columns, however they came', async () =
   const ends = [0, 0, 0];
   for (const { left, bottom } of await Promise.all(many.map(rect))) ends[left / 100] = Math.max(ends[left / 100], bottom);
   eq([Math.max(...ends) - Math.min(...ends) <= 120, ends], [true, ends]);
+  root.removeChild(long);
+
+  // Pictures that are loaded at the end have no height at first.
+  const [, fifth] = masonry();
+  for (let i = 0; i < 7; i++) card(fifth);
+  await frame();
+  const pictures = Array.from({ length: 6 }, () => el('view', '', fifth));
+  await frame();
+  for (const each of pictures) each.setStyle('height:50px');
+  await frame();
+  eq(await columns(pictures), [1, 2, 0, 1, 2, 0]);
 });
 
 test('the end of a list below an edge can be reached', async () => {
