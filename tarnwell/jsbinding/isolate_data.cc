@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 
+#include <algorithm>
 #include <memory>
 #include <tuple>
 #include <utility>
@@ -113,6 +114,7 @@ void IsolateData::End() {
   StopScripts();
   worklets = nullptr;
   kept_.clear();
+  ended_functions_.clear();
   classes_.clear();
   texts_.Clear();
   root_.Reset();
@@ -130,6 +132,18 @@ void IsolateData::RunOnThread(base::Closure task) const {
   runner_->PostTask([self = base::RefPtr(this), task = std::move(task)] {
     if (!self->ended_) task();
   });
+}
+
+bool IsolateData::WasEnded(v8::Local<v8::Value> function) const {
+  return std::ranges::any_of(ended_functions_,
+                             [&](const auto& ended) { return ended == function; });
+}
+
+void IsolateData::DidCall(v8::Local<v8::Value> function) {
+  if (ended_visit_ != visits) return;
+  ended_visit_.reset();
+  std::erase_if(ended_functions_, [](const auto& ended) { return ended.IsEmpty(); });
+  ended_functions_.emplace_back(isolate_, function).SetWeak();  // It may hold a page.
 }
 
 void IsolateData::LetGoLater(BindingBase& native) {

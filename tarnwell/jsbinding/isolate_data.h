@@ -63,6 +63,15 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   // What scripts hold beside the heap by now: the bytes of arrays, and our objects.
   int64_t BytesBesideHeap() const { return isolate_->AdjustAmountOfExternalAllocatedMemory(0); }
 
+  // What is ended for good isn't called from outside again: a mapper would hold up all windows with
+  // each frame.
+  void EndRunningScript(bool for_good) {
+    if (for_good) ended_visit_ = visits;
+    isolate_->TerminateExecution();
+  }
+  bool WasEnded(v8::Local<v8::Value> function) const;
+  void DidCall(v8::Local<v8::Value> function);
+
   base::WeakPtr<Runtime> runtime;
   std::shared_ptr<WorkletBridge> worklets;  // Null without worklets.
 
@@ -108,6 +117,8 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   v8::Global<v8::FunctionTemplate> root_;  // All of ours inherit from it.
   std::unordered_map<const binding::ScriptClass*, Class> classes_;
   base::HashingLRUCache<base::AtomString, v8::Global<v8::String>> texts_{1000};
+  std::optional<uint64_t> ended_visit_;  // Until its innermost caller has heard of it.
+  std::vector<v8::Global<v8::Value>> ended_functions_;
   std::vector<BindingBase*> collected_;  // Each still has the reference of its object.
 };
 

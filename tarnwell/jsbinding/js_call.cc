@@ -45,11 +45,13 @@ v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> functio
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
                                  v8::Local<v8::Value> receiver,
                                  std::span<v8::Local<v8::Value>> values) {
-  if (!data.runs_scripts() || !function->IsFunction()) return {};
-  return Enter(data, [&](v8::Local<v8::Context> context) {
+  if (!data.runs_scripts() || !function->IsFunction() || data.WasEnded(function)) return {};
+  const v8::MaybeLocal<v8::Value> result = Enter(data, [&](v8::Local<v8::Context> context) {
     return function.As<v8::Function>()->Call(context, receiver, static_cast<int>(values.size()),
                                              values.data());
   });
+  data.DidCall(function);
+  return result;
 }
 
 void RunJS(IsolateData& data, const std::string& source, const std::string& name) {

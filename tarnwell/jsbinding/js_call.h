@@ -23,7 +23,8 @@ inline v8::ScriptOrigin OriginNamed([[maybe_unused]] v8::Isolate* isolate,
 }
 
 // The only door into scripts from outside of them, within a ScriptScope. Empty if there is
-// nothing to call, if it has thrown, which is reported, or after the end.
+// nothing to call, if it has thrown, which is reported, if it had to be ended, now or before, or
+// after the end.
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
                                  v8::Local<v8::Value> receiver,
                                  std::initializer_list<binding::PlainJSValue> arguments);

@@ -48,11 +48,13 @@ void ScriptWatch::Ask() {
 void ScriptWatch::Look() {
   constexpr int kPatience = 5;
   if (std::exchange(visit_, data_.visits) != data_.visits) seconds_ = 0;
-  if (++seconds_ > kPatience) EndScript("didn't return within 5 seconds");
+  if (++seconds_ > kPatience) EndScript("didn't return within 5 seconds", true);
   // The heap's limit doesn't count the bytes of arrays. Those that others have left are no fault of
   // this script.
   constexpr int64_t kMostBytes = 512 << 20;
-  if (data_.BytesBesideHeap() - data_.bytes_before_visit > kMostBytes) EndScript(kFilledMemory);
+  if (data_.BytesBesideHeap() - data_.bytes_before_visit > kMostBytes) {
+    EndScript(kFilledMemory, true);
+  }
   platform_.CallDelayedOnWorkerThread(std::make_unique<Question>(weak_from_this()), 1);
 }
 
@@ -61,7 +63,12 @@ size_t ScriptWatch::OnHeapFull(size_t limit, size_t initial_limit) {
   v8::Isolate* isolate = data_.isolate();
   if (std::exchange(full_visit_, data_.visits) != data_.visits) {
     isolate->RequestInterrupt(
-        [](v8::Isolate*, void* self) { static_cast<ScriptWatch*>(self)->EndScript(kFilledMemory); },
+        [](v8::Isolate*, void* self) {
+          auto& watch = *static_cast<ScriptWatch*>(self);
+          // One that has just begun may have met what others have left there.
+          const bool runs_long = watch.visit_ == watch.data_.visits && watch.seconds_ > 1;
+          watch.EndScript(kFilledMemory, runs_long);
+        },
         this);
     // Those that were ended before have left more and more there, and it is still in use.
     if (limit > initial_limit * 2) {
@@ -75,7 +82,7 @@ size_t ScriptWatch::OnHeapFull(size_t limit, size_t initial_limit) {
   return std::max(limit, heap.total_heap_size()) + initial_limit / 4;
 }
 
-void ScriptWatch::EndScript(const char* reason) {
+void ScriptWatch::EndScript(const char* reason, bool for_good) {
   v8::Isolate* isolate = data_.isolate();
   std::ostringstream text;
   text << "A worklet " << reason << " and was ended: ";
@@ -86,7 +93,7 @@ void ScriptWatch::EndScript(const char* reason) {
     text << ":" << frame->GetLineNumber();
   }
   css::TellDeveloper(DeveloperLogLevel::kError, text.str());
-  isolate->TerminateExecution();
+  data_.EndRunningScript(for_good);
 }
 
 }  // namespace tarnwell::qp

@@ -31,7 +31,7 @@ class ScriptWatch : public std::enable_shared_from_this<ScriptWatch> {
   // In the midst of a script.
   void Look();
   size_t OnHeapFull(size_t limit, size_t initial_limit);
-  void EndScript(const char* reason);
+  void EndScript(const char* reason, bool for_good);
 
   IsolateData& data_;
   v8::Platform& platform_;

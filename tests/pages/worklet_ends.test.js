@@ -80,6 +80,55 @@ test('a worklet that never returns, or fills the memory, ends alone', async () =
   }));
 });
 
+test('a mapper that never returns is ended once, and not with each frame', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    start(1, () => {
+      const value = W.makeMutable(1);
+      W.startMapper(1, worklet(() => {
+        globalThis.runs = (globalThis.runs ?? 0) + 1;
+        while (jsThis._closure.value.value > 0);
+      }, { value }), [value], []);
+      ui(() => {
+        const { value, done } = jsThis._closure;
+        workletUIModule.requestFrame(1, () => { // Behind the mapper's first run.
+          value.value = 2;
+          workletUIModule.requestFrame(1, () => done.__callAsync(runs));
+        });
+      }, { value, done: (runs) => {
+        say(runs);
+        shell.destroyWindow(1);
+      } });
+    });`);
+  eq([end, said], [0, [[1]]], log);
+});
+
+test('a mapper that finds the memory full goes on once there is room again', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    require('node:v8').setFlagsFromString('--max-old-space-size=50');
+    start(1, () => {
+      const value = W.makeMutable(0);
+      ui(() => Object.assign(globalThis, { kept: [], is_ended: false }));
+      W.startMapper(1, worklet(() => {
+        is_ended = jsThis._closure.value.value > 0; // Unless it comes to its last line.
+        kept.push(Array.from({ length: 1e4 }, () => ({})));
+        is_ended = false;
+      }, { value }), [value], []);
+      setInterval(() => {
+        value.value++;
+        ui(() => {
+          if (is_ended) globalThis.made_room = kept = [];
+          else if (globalThis.made_room?.length > 0) jsThis._closure.done.__callAsync();
+        }, { done: () => {
+          say('goes on');
+          process.exit();
+        } });
+      }, 5);
+      setTimeout(process.exit, 20e3, 1);
+    });`);
+  eq([end, said], [0, [['goes on']]], log);
+  ok(log.includes('A worklet filled the memory and was ended: test.js:'), log);
+});
+
 test('worklets that keep all memory leave pages theirs', async () => {
   const { end, said, log } = await run(`${WORKLETS}
     require('node:v8').setFlagsFromString('--max-old-space-size=50');
