@@ -43,6 +43,7 @@ ContextBinding::ContextBinding(Kind kind, ScriptCall& call)
       runtime_(RuntimeOf(call).GetWeakPtr()),
       window_(RuntimeOf(call).WindowForPage(window_id_)),
       document_(RuntimeOf(call), window_, FlagsOf(call)) {
+  document_.tree().page = this;
   AdjustAmountOfExternalAllocatedMemory(2 * SelectorFilter::kMemory);
 }
 

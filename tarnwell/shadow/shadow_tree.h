@@ -10,6 +10,7 @@
 #include "tarnwell/base/geometry.h"
 #include "tarnwell/base/ref_counted.h"
 #include "tarnwell/base/weak_ptr.h"
+#include "tarnwell/shadow/binding_base.h"
 #include "tarnwell/shadow/scheduler.h"
 #include "tarnwell/style/style_engine.h"
 
@@ -31,6 +32,9 @@ struct ShadowContext {
 // Everything happens on the thread of the scripts.
 class ShadowTree final : public SchedulerClient {
  public:
+  // What scripts have for the page; null: nothing.
+  const qp::BindingBase* page = nullptr;
+
   // What the runtime gives.
   struct Host {
     std::shared_ptr<css::CSSParser> parser;  // Null if the runtime has gone: nothing gets a style.

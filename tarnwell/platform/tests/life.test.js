@@ -104,6 +104,33 @@ test('a script that waits for its page goes on, also if nobody else knows it', a
   eq(count, 3);
 });
 
+test('a script that waits for a picture of its page gets it, also if nobody else knows the page', async () => {
+  const watched = watch();
+  const takePicture = async (id) => {
+    const ctx = new TarnwellGlobal.PageContext(id, 1);
+    watched.register(ctx);
+    const [root, snapshot, box] = ['view', 'snapshot', 'view'].map((tag) => ctx.createElement('empty', tag));
+    box.setStyle('height:9px');
+    snapshot.appendChild(box);
+    root.appendChild(snapshot);
+    ctx.attach(root);
+    await new Promise((done) => ctx.startRender(done));
+    return new Promise((done) => snapshot.takeSnapshot(1, 1, done));
+  };
+  for (let id = 2020; id < 2030; ++id) {
+    let picture;
+    shell.notifyAppLaunch(1, id, {});
+    takePicture(id).then((bytes) => { picture = bytes; });
+    await until(() => {
+      gc();
+      return picture;
+    }, () => `no picture of page ${id}`, 10e3);
+    ok(picture.byteLength > 0);
+  }
+  await page();
+  await watched.gone(10);
+});
+
 test('an element keeps the style that it gets after its page has gone', async () => {
   const watched = watch();
   const element = (() => {

@@ -50,14 +50,18 @@ class SnapshotShadowNode final : public ElementNode<Snapshot> {
       return;
     }
     node.requests_[++node.last_request_] = {delivery, format, std::move(function)};
-    node.CallConcreteWidget<Snapshot>([request = node.last_request_, format](Snapshot& widget) {
-      const base::RefPtr<Snapshot> kept(&widget);
-      widget.TakeSnapshot(format, [kept, request](std::vector<uint8_t> bytes) {
-        kept->PostToNode<SnapshotShadowNode>(
-            [request, bytes = std::make_shared<const std::vector<uint8_t>>(std::move(bytes))](
-                SnapshotShadowNode& node) { node.Deliver(request, bytes); });
-      });
-    });
+    // A script that waits for the picture may be the only one that knows the element and its page.
+    if (node.tree() && node.tree()->page) node.Hold(*node.tree()->page);
+    node.CallConcreteWidget<Snapshot>(
+        [request = node.last_request_, format, object = call.KeepReceiver()](Snapshot& widget) {
+          const base::RefPtr<Snapshot> kept(&widget);
+          widget.TakeSnapshot(format, [kept, request, object](std::vector<uint8_t> bytes) {
+            kept->PostToNode<SnapshotShadowNode>(
+                [request, object,
+                 bytes = std::make_shared<const std::vector<uint8_t>>(std::move(bytes))](
+                    SnapshotShadowNode& node) { node.Deliver(request, bytes); });
+          });
+        });
   }
 
  private:
@@ -80,6 +84,7 @@ class SnapshotShadowNode final : public ElementNode<Snapshot> {
 
   void Deliver(uint32_t number, const Bytes& bytes) {
     const auto found = requests_.extract(number);
+    if (requests_.empty() && tree() && tree()->page) Drop(*tree()->page);
     if (!found || !found.mapped().function) return;
     const SnapshotRequest& request = found.mapped();
     if (request.delivery == kArrayBuffer) {
