@@ -122,13 +122,12 @@ struct LayoutRecord {  // Shared: the framework reads it as long as the render o
   EdgeInsets insets{};
   bool is_absolute_row = false;  // Of a scroll view: it takes no room among the others.
   bool reports_layout = false;   // Scripts hear of each new box.
-  bool was_moved = false;        // Scripts have put it elsewhere since the last layout.
   // Written by the framework, which puts the rows of a scroll view one behind the other: where this
   // one begins.
   float row_left = 0, row_top = 0;
-  // An animation has changed it since the framework painted it. It stays so as long as nobody sees
-  // it.
-  bool awaits_paint = false;
+  // Marks of the renderer that the framework takes away again.
+  bool was_moved = false;     // Scripts have put it elsewhere since the last layout.
+  bool awaits_paint = false;  // An animation has changed it, and nobody has seen that yet.
 };
 struct IntersectionOptions {
   bool has_listener = false;
