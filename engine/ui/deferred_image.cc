@@ -39,7 +39,7 @@ void DrawSnapshot(UIDartState& state, int64_t application_id,
                image = std::make_shared<const DeferredImage>(std::move(list), width, height,
                                                              delegate)](const auto& is_over) {
                 const auto alive = delegate.lock();
-                if ((alive && !alive->IsNext(image)) || !image->Prepare(is_over)) return false;
+                if ((alive && !alive->TakeTurn(image)) || !image->Prepare(is_over)) return false;
                 done(image->Pixels());
                 return true;
               });

@@ -14,9 +14,9 @@ class SnapshotDelegate {
  public:
   virtual ~SnapshotDelegate() = default;
 
-  // Whether this one may be drawn now. They come one after the other, as they were asked for: what
-  // is half drawn takes much memory.
-  bool IsNext(const std::shared_ptr<const DlImage>& snapshot) {
+  // True: this one may be drawn from now on. They come one after the other, as they were asked for:
+  // what is half drawn takes much memory.
+  bool TakeTurn(const std::shared_ptr<const DlImage>& snapshot) {
     if (current_.expired()) current_ = snapshot;
     return current_.lock() == snapshot;
   }

@@ -15,7 +15,7 @@ namespace tarnwell {
 //
 //   answers_.Tell(page, [&] { on_change->Call({page}); });
 //   ...
-//   if (answers_.IsOne(page, current)) return;
+//   if (answers_.Take(page, current)) return;
 class LateAnswers {
  public:
   // `tell` calls the script. What that sets at once is about this value and no earlier one.
@@ -28,16 +28,18 @@ class LateAnswers {
     is_telling_ = false;
   }
 
-  // Whether setting this value is an answer. Each is answered once, and in their order. `current`:
+  // True: who sets this value only answers. Each is answered once, and in their order. `current`:
   // the last one that was told or set.
-  bool IsOne(int32_t value, int32_t current) {
+  bool Take(int32_t value, int32_t current) {
     Forget();
     if (is_telling_) told_.clear();
-    if (value == current) only_listens_ = false;
+    if (value == current) only_listens_ = false;  // It answers after all.
     const auto answered = std::ranges::find(told_, value, &Told::value);
-    const bool is_late = answered != told_.end() && !only_listens_;
-    if (is_late) told_.erase(told_.begin(), answered + 1);
-    if (is_late || value == current) return true;
+    if (answered != told_.end() && !only_listens_) {
+      told_.erase(told_.begin(), answered + 1);
+      return true;
+    }
+    if (value == current) return true;
     told_.clear();  // Who goes elsewhere means what it sets from then on.
     return false;
   }
@@ -57,7 +59,7 @@ class LateAnswers {
   };
   std::vector<Told> told_;  // and not answered yet
   bool is_telling_ = false;
-  bool only_listens_ = false;
+  bool only_listens_ = false;  // The script has left a value without an answer.
 };
 
 }  // namespace tarnwell

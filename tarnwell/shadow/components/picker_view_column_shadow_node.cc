@@ -50,7 +50,7 @@ class PickerViewColumnShadowNode final : public ShadowNode {
   using ShadowNode::ShadowNode;
 
   void SetCurrent(int32_t current) {
-    if (on_change && answers_.IsOne(current, props_.current)) return;
+    if (on_change && answers_.Take(current, props_.current)) return;
     props_.current = current;
     Show<Slot::kUpdatePickerColumnCurrent, &PickerColumnProps::current>();
   }

@@ -157,13 +157,13 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   }
 
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
-    const auto is_repeated = [this](const auto& attribute) {
+    const auto is_answer = [this](const auto& attribute) {
       Props read;
       return attribute.first == "current" && on_change_ && ReadCurrent(attribute.second, read) &&
-             answers_.IsOne(read.current, props_.current);
+             answers_.Take(read.current, props_.current);
     };
     binding::JSArguments news = attributes;
-    std::erase_if(news, is_repeated);
+    std::erase_if(news, is_answer);
     ElementNode::HandleSetAttributes(news);
   }
 
