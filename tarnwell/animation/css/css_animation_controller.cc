@@ -143,10 +143,11 @@ void CSSAnimationController::Show(Element& element) {
   const auto [style, changed] = element.animations.Compose();
   if (!changed.IsEmpty()) {
     YogaNode* const node = element.node->chain->layout_node();
-    const bool was_laid_out = node && !BONodeIsDirty(node->bo_node());
+    const bool was_dirty = node && BONodeIsDirty(node->bo_node());
     StyleBuilder::Apply(*element.node->chain, *style, changed);
-    // What is laid out anew may move others, and those are in sight.
-    if (node) node->AwaitPaint(!was_laid_out || !BONodeIsDirty(node->bo_node()));
+    // What is laid out anew by this may move others, and those are in sight.
+    const bool may_move_others = node && !was_dirty && BONodeIsDirty(node->bo_node());
+    if (node) node->AwaitPaint(!may_move_others);
   }
   // The document forgets what is shown with each new style: it has to hear of it even if that is
   // the same.
