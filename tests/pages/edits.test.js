@@ -1,4 +1,4 @@
-// A page that was edited at random looks like one that was built that way.
+// Elements come, go and move, one by one or at random: the page looks like one that was built that way.
 'use strict';
 const { test } = require('node:test');
 const {

@@ -1,5 +1,4 @@
-// Everybody waits for everybody: two windows are asked for at once, and a page of each starts as soon as
-// its window is ready, while the renderer's threads ask the host for the page's stylesheets.
+// Windows that open, are slow and end beside each other, and the end of the process with them.
 'use strict';
 const fs = require('node:fs');
 const path = require('node:path');
@@ -10,6 +9,8 @@ const { run } = require('./host_process.js');
 const SIZE = 50;
 const addon = path.join(process.env.BIN, 'tarnwell.node');
 
+// Everybody waits for everybody: two windows are asked for at once, and a page of each starts as soon as its window
+// is ready, while the renderer's threads ask the host for the page's stylesheets.
 test('two windows open at once and start their pages inside of "ready"', async () => {
   const { compileSync } = require(path.join(process.env.BIN, 'brindle_ochre_css.node'));
   const { files, importIndex } = compileSync({ src: {
@@ -149,7 +150,7 @@ test('windows and the process end whatever their texts are doing', async () => {
 });
 
 for (const exit_code of [0, 3]) {
-  test(`they do while photos load, with ${exit_code}`, async () => {
+  test(`windows and the process end while photos load, with the code ${exit_code}`, async () => {
     const { end, log } = await run(`
       const photo = require('node:fs').readFileSync(${JSON.stringify(path.join(__dirname, 'half.png'))});
       shell.setLoadResourceAsyncCallback(({ request_id }) => {
