@@ -10,7 +10,8 @@
 
 namespace tarnwell {
 
-// What an element and its widget know of a field.
+// What an element and its widget know of a field, each on its thread. Both follow what the script
+// hears and sets, in the same order.
 struct InputState : InputProps {
   // What the script believes to be in the field: the text that it has heard or set last.
   TypedText heard{};

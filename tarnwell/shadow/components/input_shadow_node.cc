@@ -274,7 +274,8 @@ void TellChange(Peer peer, const TextChange& change, uint32_t code_point) {
       [change, code_point](auto& node) { node.OnChange(change, code_point); });
 }
 
-// The element follows the text also if no script listens.
+// These replace what the rows of kEvents report of text and selection, for the element follows both
+// also if no script listens.
 void FollowText(InputHandlers& handlers) {
   handlers.input = [](Peer peer, Utf8 text, uint32_t cursor, uint32_t code_point) {
     TellChange(peer, FieldOf(peer).Typed(text, cursor), code_point);
