@@ -72,7 +72,8 @@ class PainterProcess {
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, sockets[1], STDIN_FILENO);
-    // Node hands neither on by itself.
+    // Node has both closed in the programs that it starts. What librsvg prints is an error, and no
+    // output of the host.
     posix_spawn_file_actions_adddup2(&files, STDERR_FILENO, STDOUT_FILENO);
     posix_spawn_file_actions_adddup2(&files, STDERR_FILENO, STDERR_FILENO);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);

@@ -61,7 +61,7 @@ class RenderLayoutNode : public RenderObject {
     return dynamic_cast<const RenderConnector*>(first_child()) && !content_->first_child();
   }
 
-  // What it takes as a row beside its length.
+  // The room that it takes before and behind it, as a row.
   float Margins(bool horizontal) const {
     return horizontal ? layout_->horizontal_margins : layout_->vertical_margins;
   }

@@ -37,7 +37,7 @@ class ScriptWatch : public std::enable_shared_from_this<ScriptWatch> {
   v8::Platform& platform_;
   uint64_t visit_ = 0;  // What `seconds_` are counted of.
   int seconds_ = 0;
-  uint64_t full_visit_ = 0;
+  uint64_t full_visit_ = 0;  // The last one in which the heap was full.
 
   std::mutex mutex_;
   bool is_stopped_ = false;

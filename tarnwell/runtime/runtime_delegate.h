@@ -37,8 +37,8 @@ class RuntimeDelegate {
   virtual void NotifyWindowReady(int32_t window_id) = 0;  // UI thread.
   virtual void NotifyWindowDestroy(int32_t window_id) = 0;
   virtual void DestroyWindow(int32_t window_id) = 0;  // One that isn't there yet goes as it comes.
-  virtual void ForgetWindow(
-      int32_t window_id) = 0;  // The host's window has ended; its id may come again.
+  // The host's window has ended; its id may come again.
+  virtual void ForgetWindow(int32_t window_id) = 0;
   virtual void UpdateWindowViewport(int32_t window_id, float width, float height) = 0;
   // From now on these hold, whatever the framework reports.
   virtual void SetSafeareaInsetsForWindow(int32_t window_id, float left, float top, float right,

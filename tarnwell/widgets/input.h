@@ -66,7 +66,7 @@ class Input final : public Widget, public LayoutMeasurable {
 
   const InputHandlers handlers_;
   TypedText text_;
-  std::deque<TextChange> unheard_;  // They have made the text of the script's.
+  std::deque<TextChange> unheard_;  // They have made `text_` of the text that the script has heard.
 };
 
 }  // namespace tarnwell

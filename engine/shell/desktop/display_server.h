@@ -1,4 +1,4 @@
-// Where GLFW relies on the display server and on other programs without end.
+// In place of GLFW where that would wait for the display server or other programs without end.
 #pragma once
 
 #include <optional>

@@ -136,7 +136,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
     props_.current = static_cast<int32_t>(page);
     if (!on_change_) return;
     const auto tell = [&] { on_change_->Call({PlainJSValue(page), PlainJSValue(source)}); };
-    // A page that the script has asked for it often sets only once.
+    // Many scripts don't answer what they have asked for themselves.
     if (source == kTurnedByScript) return tell();
     const base::RefPtr<SwiperShadowNode> held(this);  // The script may let go of it.
     answers_.Tell(props_.current, tell);

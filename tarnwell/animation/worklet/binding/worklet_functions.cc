@@ -241,7 +241,8 @@ v8::MaybeLocal<v8::Value> WorkletUI::Call(const ShareableValue& worklet,
   const v8::MaybeLocal<v8::Value> result = function.As<v8::Function>()->Call(
       context, receiver, static_cast<int>(arguments.size()), arguments.data());
   if (try_catch.HasTerminated()) {
-    // V8 sets nothing before the scripts around this one have ended, too. "jsThis" may hold a page.
+    // "jsThis" may hold a page, but can't be set before the scripts around this one have ended,
+    // too.
     environment_->task_runners.ui->PostTask([environment = environment_] {
       WorkletUI* ui = environment->ui;
       if (!ui || !ui->data().runs_scripts()) return;

@@ -242,6 +242,7 @@ class TarnwellImage::RasterFrames : public State {
     whole_ = generator_->DrawNext(next_frame_, ground_, error);
     if (!whole_) return nullptr;
     auto shown = SmallerCopy(whole_, wanted);
+    // As long as only a copy is shown, the next frame may be drawn on this one.
     if (whole_ == ground_.picture) ground_.is_shared = shown == whole_;
     return shown;
   }
