@@ -24,18 +24,18 @@ void VisiblePart::Put(RenderObject& row, double start, double length, double box
 
 void VisiblePart::PutInFirstView(RenderObject& row, double box_length) const {
   row.PutAt(PlaceOf(content_start, length, box_length, content_side));
-  if (!reach || row.IsGone()) return;
+  if (!held || row.IsGone()) return;
   const double start = horizontal ? row.place().x : row.place().y;
   const double end = start + (horizontal ? row.size().width : row.size().height);
   const double in_box = reversed ? box_length - start : end;
-  reach->along = std::max(reach->along, static_cast<float>(in_box - content_start));
+  held->along = std::max(held->along, static_cast<float>(in_box - content_start));
 }
 
 void VisiblePart::HoldAcross(const RenderObject& row) const {
-  if (!reach || row.IsGone()) return;
+  if (!held || row.IsGone()) return;
   const double end =
       horizontal ? row.place().y + row.size().height : row.place().x + row.size().width;
-  reach->across = std::max(reach->across, static_cast<float>(end - content_side));
+  held->across = std::max(held->across, static_cast<float>(end - content_side));
 }
 
 // ---- The tree -------------------------------------------------------------------------------

@@ -55,11 +55,11 @@ struct VisiblePart {
   double content_start = 0, content_side = 0;
   // What the content has to hold beside the lengths of its rows: absolute ones along the way of
   // scrolling, all of them across it. They enter themselves.
-  struct Reach {
+  struct Held {
     float along = 0, across = 0;
     bool awaits_rows = false;  // scripts are building some that will be seen
   };
-  Reach* reach = nullptr;
+  Held* held = nullptr;
   // Who sticks to the edge of the window enters itself.
   std::vector<RenderStickyHeader*>* sticky = nullptr;
   // Of a list that is all of the content: its length in the view of the scripts, who are told the

@@ -171,7 +171,7 @@ bool ScrollTarget::HasRoom(const RenderObject& box, double moved) const {
 
 // ---- In the layout --------------------------------------------------------------------------
 
-void ScrollTarget::Reach(bool is_new) {
+void ScrollTarget::GoThere(bool is_new) {
   if (std::exchange(is_by_attribute_, false) && content_.props.scroll_with_animation && !is_new &&
       !row_) {
     return MoveTo(place_, true, 0, "ease");
@@ -187,11 +187,11 @@ void ScrollTarget::Reach(bool is_new) {
   jump(content_.main(), beyond_end_);
   jump(content_.x, place_.x);
   jump(content_.y, place_.y);
-  ReachRow();
+  GoToRow();
 }
 
 // The row may have come with the same tick.
-void ScrollTarget::ReachRow() {
+void ScrollTarget::GoToRow() {
   if (!row_) return;
   Axis& axis = content_.main();
   const WantedRow wanted = *row_;

@@ -40,7 +40,7 @@ class ScrollTarget {
   // By how much the target lies elsewhere now.
   double Shift() const;
   // Has to be called in each round of a layout, for the end may turn out to be further down.
-  void Reach(bool is_new);
+  void GoThere(bool is_new);
   // Scripts may still be building rows that will be seen.
   void End(bool awaits_rows);
   // Something else moves it from the end where a script has put it.
@@ -65,7 +65,7 @@ class ScrollTarget {
   bool ShowsAnother(const RenderObject& row, double shift) const;
   bool HasRoom(const RenderObject& box, double moved) const;
   bool CanStay(const RenderObject& row) const;
-  void ReachRow();
+  void GoToRow();
 
   ScrollContent& content_;
   Point place_{NAN, NAN};  // NaN: stays

@@ -16,7 +16,7 @@ namespace framework {
 
 namespace {
 
-constexpr float kMostReach = 5000;
+constexpr float kMostBeyond = 5000;
 constexpr int kLayoutRounds = 5;
 
 }  // namespace
@@ -74,7 +74,7 @@ void RenderScrollView::Layout(Size size) {
     content_.y.SetLengths(content_.size.height, size.height, content_.IsHorizontal() ? 0 : shift);
     news_.Follow(shift);
     refresher_.Resized();
-    target_.Reach(is_new_);
+    target_.GoThere(is_new_);
     if (!has_sections_ || content_.main().offset() == seen) break;
   }
   target_.End(awaits_rows);
@@ -110,24 +110,24 @@ bool RenderScrollView::LayOutRows(bool only_places) {
   const RowPadding padding(Padding(), horizontal, props_.reverse);
   const float across =
       (horizontal ? size().height : size().width) - padding.beside - padding.opposite;
-  const float reach =
-      std::isfinite(props_.cache_extent) ? std::clamp(props_.cache_extent, 0.f, kMostReach) : 0;
+  const float beyond =
+      std::isfinite(props_.cache_extent) ? std::clamp(props_.cache_extent, 0.f, kMostBeyond) : 0;
   const std::function ask_for_length = [&](int32_t first, int32_t last) {
     return vm::CallHandler(handlers_.compute_content_size, peer_, first, last) - padding.before -
            padding.behind;
   };
-  VisiblePart::Reach held;
+  VisiblePart::Held held;
   const VisiblePart part{
       .start = static_cast<float>(content_.main().offset()),
       .length = horizontal ? size().width : size().height,
-      .before = reach,
-      .behind = reach + prelayout_,
+      .before = beyond,
+      .behind = beyond + prelayout_,
       .across = std::max(across, 0.f),
       .horizontal = horizontal,
       .only_places = only_places,
       .reversed = props_.reverse,
       .first_on_top = props_.paint_order == PaintOrder::kFirstOnTop,
-      .reach = &held,
+      .held = &held,
       .sticky = &sticky_,
       .whole_length = props_.type == ScrollViewType::kList && handlers_.compute_content_size
                           ? &ask_for_length
@@ -581,7 +581,7 @@ void RenderScrollView::HoldPosition() {
   target_.Hold();
 }
 void RenderScrollView::Prelayout(double extent) {
-  prelayout_ = extent > 0 ? std::min(static_cast<float>(extent), kMostReach) : 0;
+  prelayout_ = extent > 0 ? std::min(static_cast<float>(extent), kMostBeyond) : 0;
   MarkNeedsLayout();
 }
 void RenderScrollView::SetCacheExtent(double extent) {

@@ -156,8 +156,8 @@ float RenderSection::PutRows(const Pass& pass) {
 void RenderSection::FindNearRows(const Pass& pass) {
   const VisiblePart& part = pass.part;
   near_ = rows_.Within(pass.near_start, pass.near_end);
-  for (size_t i = near_.first; part.reach && i < near_.second; ++i) {
-    part.reach->awaits_rows |= IsAwaited(i);
+  for (size_t i = near_.first; part.held && i < near_.second; ++i) {
+    part.held->awaits_rows |= IsAwaited(i);
   }
   const float beyond = (part.before + part.behind) / 2;
   const auto [first, last] = rows_.Within(pass.near_start - beyond, pass.near_end + beyond);
