@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "engine_changes/flutter/lib/ui/tarnwell_ext/image_threads.h"
 #include "tarnwell/base/logging.h"
 #include "tarnwell/paint/animation_image_scheduler.h"
 #include "tarnwell/runtime/runtime.h"
@@ -238,12 +239,13 @@ void ImageSource::Open() {
   const auto start = [weak = weak_from_this(), opened, open, wanted, bytes = bytes_] {
     const auto self = weak.lock();
     if (!self || self->bytes_ != bytes) return;
-    TarnwellImage::RunBeside(self->is_svg_, self, open, [self = self.get(), opened, wanted, bytes] {
-      if (self->bytes_ == bytes) self->Draw(std::move(*opened), wanted);
-    });
+    engine::ImageThreads::Run(self->is_svg_, self, open,
+                              [self = self.get(), opened, wanted, bytes] {
+                                if (self->bytes_ == bytes) self->Draw(std::move(*opened), wanted);
+                              });
   };
   // Bytes may be there before the first window is.
-  if (TarnwellImage::HasTaskRunners()) {
+  if (engine::ImageThreads::AreKnown()) {
     start();
   } else {
     window().RunInIsolate([start](Window&) { start(); });

@@ -8,6 +8,7 @@
 #include <iterator>
 #include <map>
 
+#include "engine_changes/flutter/lib/ui/tarnwell_ext/image_threads.h"
 #include "tarnwell/base/tests/manual_task_runner.h"
 #include "tarnwell/runtime/http_client.h"
 #include "tarnwell/runtime/image_preloader.h"
@@ -60,7 +61,7 @@ class Host : public EmbedderDelegate {
 class ImageLoaderTest : public testing::Test {
  protected:
   ImageLoaderTest() {
-    TarnwellImage::SetTaskRunners(runner_, runner_);
+    engine::ImageThreads::Set(runner_, runner_);
     HttpClientConfig config{.enable = true};
     config.send = [this](const std::string& url, const auto&, HttpClientConfig::Done done) {
       requests_.push_back(url);

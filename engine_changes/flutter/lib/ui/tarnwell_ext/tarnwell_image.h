@@ -7,11 +7,8 @@
 
 #include "engine/display_list/dl_image.h"
 #include "engine/ui/ui_objects.h"
-#include "tarnwell/base/task_runner.h"
 
 namespace engine {
-
-namespace base = tarnwell::base;
 
 // The numbers arrive from outside and all mean the same: red first, colours multiplied by alpha,
 // rows without gaps.
@@ -73,18 +70,6 @@ class TarnwellImage {
   CanvasImage* GetCanvasImagePtr() const;
   // The same for the running program: a new instance of its class for images, or its null.
   Dart_Handle GetCanvasImage() const;
-
-  // Runs `work` on a thread for SVGs or for other images, then `done` here, unless `whom` has gone
-  // before its turn. What waits stands in a list of ours: the end of a thread waits for its queue,
-  // which never holds more than one of these. Without an engine `done` is called at once.
-  static void RunBeside(bool is_svg, std::weak_ptr<void> whom, base::Closure work,
-                        base::Closure done);
-
-  // Whether they are known: from the first call inside an isolate on.
-  static bool HasTaskRunners();
-  // For tests; else those of `UIDartState::Current()`.
-  static void SetTaskRunners(base::RefPtr<base::TaskRunner> ui,
-                             base::RefPtr<base::TaskRunner> images);
 
  private:
   struct State;

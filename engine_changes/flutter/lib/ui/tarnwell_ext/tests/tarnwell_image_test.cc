@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/vm/include/program_image.h"
+#include "engine_changes/flutter/lib/ui/tarnwell_ext/image_threads.h"
 #include "tarnwell/base/tests/manual_task_runner.h"
 
 namespace engine {
@@ -23,7 +24,7 @@ Bytes ReadImage(const std::string& name) {
 
 class TarnwellImageTest : public testing::Test {
  protected:
-  TarnwellImageTest() { TarnwellImage::SetTaskRunners(ui_, io_); }
+  TarnwellImageTest() { ImageThreads::Set(ui_, io_); }
 
   std::shared_ptr<TarnwellImage> Open(const Bytes& bytes, int width = 0, int height = 0,
                                       bool is_svg = false) {
