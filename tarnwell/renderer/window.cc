@@ -124,12 +124,12 @@ void Window::Shutdown() {
 
 // --- Pages and bars ---
 
-void Window::AddDocument(std::weak_ptr<const WidgetSurroundings> document) {
+void Window::AddDocument(std::weak_ptr<WidgetSurroundings> document) {
   TakeDownEndedDocuments();  // Of pages that have left since.
   documents_.push_back(std::move(document));
 }
 
-void Window::EndDocument(const WidgetSurroundings& document) {
+void Window::EndDocument(WidgetSurroundings& document) {
   document.has_ended = true;
   TakeDownEndedDocuments();
 }

@@ -53,8 +53,8 @@ class Window : public std::enable_shared_from_this<Window> {
 
   // Scripts may keep elements of a document for ever. Their widgets go when it has ended and isn't
   // shown any more, or with the window: a single one would keep all that was shown around it.
-  void AddDocument(std::weak_ptr<const WidgetSurroundings> document);
-  void EndDocument(const WidgetSurroundings& document);
+  void AddDocument(std::weak_ptr<WidgetSurroundings> document);
+  void EndDocument(WidgetSurroundings& document);
   void AttachPageWidget(const RouteEvent& event, const PushedPage& page);  // By the router.
   void UpdatePage(const PushedPage& page);  // It has other roots now.
   void ForgetPage(uint32_t number);
@@ -99,7 +99,7 @@ class Window : public std::enable_shared_from_this<Window> {
 
   std::function<bool(base::Closure)> preload_barrier_;
   std::shared_ptr<const base::Closure> waiting_page_;  // For its images.
-  std::vector<std::weak_ptr<const WidgetSurroundings>> documents_;
+  std::vector<std::weak_ptr<WidgetSurroundings>> documents_;
 };
 
 // Any thread may hold one.

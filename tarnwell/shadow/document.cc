@@ -39,9 +39,9 @@ Scheduler::RunUITasks RunIn(const WindowRef& window) {
   };
 }
 
-std::shared_ptr<const WidgetSurroundings> SurroundingsIn(const WindowRef& window,
-                                                         const Runtime& runtime) {
-  return std::shared_ptr<const WidgetSurroundings>(
+std::shared_ptr<WidgetSurroundings> SurroundingsIn(const WindowRef& window,
+                                                   const Runtime& runtime) {
+  return std::shared_ptr<WidgetSurroundings>(
       new WidgetSurroundings{.slots = window.data->slots,
                              .window = window,
                              .task_runners = runtime.task_runners(),

@@ -55,7 +55,7 @@ class Document {
   const WindowRef window_;
   const std::shared_ptr<Link> link_;
   const std::shared_ptr<Scheduler> scheduler_;
-  const std::shared_ptr<const WidgetSurroundings> surroundings_;
+  const std::shared_ptr<WidgetSurroundings> surroundings_;
   const std::unique_ptr<WidgetSink> sink_;
   const base::RefPtr<ImagePreloader> image_preloader_;
   const base::RefPtr<ShadowTree> tree_;

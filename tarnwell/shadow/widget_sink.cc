@@ -69,8 +69,8 @@ base::RefPtr<const StyleShadowNode> StyleShadowNodeOf(ShadowNode& node,
 }  // namespace
 
 WidgetSink::WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
-                       std::shared_ptr<const WidgetSurroundings> surroundings,
-                       FeatureFlags feature_flags, CSSAnimationController* animations)
+                       std::shared_ptr<WidgetSurroundings> surroundings, FeatureFlags feature_flags,
+                       CSSAnimationController* animations)
     : scheduler_(std::move(scheduler)),
       surroundings_(std::move(surroundings)),
       feature_flags_(feature_flags),

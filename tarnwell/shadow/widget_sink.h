@@ -30,7 +30,7 @@ struct WidgetOperation;
 class WidgetSink : public StyleSink {
  public:
   WidgetSink(std::shared_ptr<SchedulerDelegate> scheduler,
-             std::shared_ptr<const WidgetSurroundings> surroundings, FeatureFlags feature_flags,
+             std::shared_ptr<WidgetSurroundings> surroundings, FeatureFlags feature_flags,
              CSSAnimationController* animations = nullptr);
   ~WidgetSink() override;
 
@@ -63,7 +63,7 @@ class WidgetSink : public StyleSink {
   void FlushWidgetOperations();
 
   const std::shared_ptr<SchedulerDelegate> scheduler_;
-  const std::shared_ptr<const WidgetSurroundings> surroundings_;
+  const std::shared_ptr<WidgetSurroundings> surroundings_;
   const FeatureFlags feature_flags_;
   const base::RefPtr<CSSAnimationController> animations_;  // Null: nothing moves.
   std::unique_ptr<WidgetBatch> batch_;

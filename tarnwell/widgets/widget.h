@@ -86,30 +86,30 @@ enum class WidgetType : uint8_t {
 // What all widgets of a document share.
 struct WidgetSurroundings {
   FfiTable& slots;
-  WindowRef window;
-  TaskRunners task_runners;
-  base::WeakPtr<Runtime> runtime{};  // For images.
+  const WindowRef window;
+  const TaskRunners task_runners;
+  const base::WeakPtr<Runtime> runtime{};  // For images.
 
   // The way back to the document, on the thread of its scripts. Null for a node that has gone.
-  ShadowNode* (*node_of)(uint32_t view_tag) = [](uint32_t) -> ShadowNode* { return nullptr; };
-  GeometryListener* (*listener_of)(uint32_t view_tag) = [](uint32_t) -> GeometryListener* {
+  ShadowNode* (*const node_of)(uint32_t view_tag) = [](uint32_t) -> ShadowNode* { return nullptr; };
+  GeometryListener* (*const listener_of)(uint32_t view_tag) = [](uint32_t) -> GeometryListener* {
     return nullptr;
   };
 
   // For styles that are made on the UI thread: as of the document's last update.
-  mutable float root_font_size = 16;
-  mutable FeatureFlags feature_flags{};
+  float root_font_size = 16;
+  FeatureFlags feature_flags{};
 
   // Nothing changes any more, though it may be shown for a while. UI thread.
-  mutable bool has_ended = false;
-  mutable std::vector<WidgetManager*> chains{};  // The open ones. UI thread.
+  bool has_ended = false;
+  std::vector<WidgetManager*> chains{};  // The open ones. UI thread.
   // Chains that nobody holds any more, on their way to the UI thread in one task.
   struct DroppedChains;
-  mutable std::mutex mutex{};
-  mutable std::weak_ptr<DroppedChains> dropped_chains{};
+  std::mutex mutex{};
+  std::weak_ptr<DroppedChains> dropped_chains{};
   // The same for widgets whose render objects the last collection has freed. UI thread.
   struct FreedWidgets;
-  mutable std::weak_ptr<FreedWidgets> freed_widgets{};
+  std::weak_ptr<FreedWidgets> freed_widgets{};
 };
 
 class Widget : public base::RefCountedThreadSafe<Widget> {
@@ -210,7 +210,7 @@ class Widget : public base::RefCountedThreadSafe<Widget> {
   void PostToShadowNode(std::function<void(ShadowNode&)> task) const;
   void ReleaseAfterCollection() const;
 
-  const std::shared_ptr<const WidgetSurroundings> surroundings_;
+  const std::shared_ptr<WidgetSurroundings> surroundings_;
   WidgetManager* chain_;
   Dart_PersistentHandle handle_ = nullptr;
   const uint32_t view_tag_;

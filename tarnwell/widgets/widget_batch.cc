@@ -24,7 +24,7 @@ Widget* PlaceOf(const WidgetManager& chain) {
 
 }  // namespace
 
-void WidgetBatch::Apply(const std::shared_ptr<const WidgetSurroundings>& surroundings,
+void WidgetBatch::Apply(const std::shared_ptr<WidgetSurroundings>& surroundings,
                         const ComputedStyle& initial_style, CSSAnimationController* animations) {
   CreateChains(surroundings, initial_style);
   ChangeWidgets(animations);
@@ -33,7 +33,7 @@ void WidgetBatch::Apply(const std::shared_ptr<const WidgetSurroundings>& surroun
   CallWidgets();
 }
 
-void WidgetBatch::CreateChains(const std::shared_ptr<const WidgetSurroundings>& surroundings,
+void WidgetBatch::CreateChains(const std::shared_ptr<WidgetSurroundings>& surroundings,
                                const ComputedStyle& initial_style) {
   for (const Creation& creation : creations) {
     WidgetManager& chain = *creation.chain;

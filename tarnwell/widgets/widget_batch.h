@@ -73,12 +73,12 @@ class WidgetBatch {
   std::vector<Change> calls;
 
   // UI thread, in the window's isolate. Without `animations` nothing moves.
-  void Apply(const std::shared_ptr<const WidgetSurroundings>& surroundings,
+  void Apply(const std::shared_ptr<WidgetSurroundings>& surroundings,
              const ComputedStyle& initial_style, CSSAnimationController* animations = nullptr);
 
  private:
   // 1 create, 2 change, 3 apply, 4 tell, 5 call.
-  void CreateChains(const std::shared_ptr<const WidgetSurroundings>& surroundings,
+  void CreateChains(const std::shared_ptr<WidgetSurroundings>& surroundings,
                     const ComputedStyle& initial_style);
   void ChangeWidgets(CSSAnimationController* animations);
   void ApplyOperations();

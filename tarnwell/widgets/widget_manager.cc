@@ -26,7 +26,7 @@ void WidgetManager::Release() const {
     delete this;
     return;
   }
-  const std::shared_ptr<const WidgetSurroundings> surroundings = surroundings_;
+  const std::shared_ptr<WidgetSurroundings> surroundings = surroundings_;
   auto dropped = std::make_shared<WidgetSurroundings::DroppedChains>();
   auto* const self = const_cast<WidgetManager*>(this);
   {
@@ -69,7 +69,7 @@ void WidgetManager::TakeDown(std::span<WidgetManager* const> chains) {
   for (WidgetManager* chain : chains) chain->Leave();
 }
 
-void WidgetManager::TakeDownAll(const WidgetSurroundings& document) {
+void WidgetManager::TakeDownAll(WidgetSurroundings& document) {
   TakeDown(std::exchange(document.chains, {}));
 }
 
@@ -84,7 +84,7 @@ void WidgetManager::Leave() {
 
 // --- The chain ---
 
-void WidgetManager::Open(std::shared_ptr<const WidgetSurroundings> surroundings,
+void WidgetManager::Open(std::shared_ptr<WidgetSurroundings> surroundings,
                          const ComputedStyle& initial_style, bool has_layout_node) {
   surroundings_ = std::move(surroundings);
   place_ = surroundings_->chains.size();

@@ -48,8 +48,8 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   // --- UI thread, in the window's isolate ---
 
   // Makes the layout node. Whoever fills the chain links it afterwards.
-  void Open(std::shared_ptr<const WidgetSurroundings> surroundings,
-            const ComputedStyle& initial_style, bool has_layout_node);
+  void Open(std::shared_ptr<WidgetSurroundings> surroundings, const ComputedStyle& initial_style,
+            bool has_layout_node);
   bool IsOpen() const { return surroundings_ != nullptr; }
 
   Widget* Get(WidgetIdentifier place) const { return places_[static_cast<size_t>(place)].get(); }
@@ -77,7 +77,7 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   Widget* head() const;
   Widget* tail() const;
 
-  const std::shared_ptr<const WidgetSurroundings>& surroundings() const { return surroundings_; }
+  const std::shared_ptr<WidgetSurroundings>& surroundings() const { return surroundings_; }
 
   // Null as long as the chain isn't open.
   const ComputedStyle* shown_style() const { return shown_style_.get(); }
@@ -85,14 +85,14 @@ class WidgetManager : public base::RefCountedThreadSafe<WidgetManager> {
   PropertySet written;  // By worklets.
 
   // At the end of a document, or of its window: whoever still holds a chain has an empty one.
-  static void TakeDownAll(const WidgetSurroundings& document);
+  static void TakeDownAll(WidgetSurroundings& document);
 
  private:
   // Ends the widgets' render objects. What the framework still shows keeps its widget.
   static void TakeDown(std::span<WidgetManager* const> chains);
   void Leave();
 
-  std::shared_ptr<const WidgetSurroundings> surroundings_;
+  std::shared_ptr<WidgetSurroundings> surroundings_;
   std::array<base::RefPtr<Widget>, 15> places_;
   base::RefPtr<const ComputedStyle> shown_style_;
   size_t place_ = 0;  // Among the document's chains.

@@ -84,7 +84,7 @@ TEST_F(WindowTest, CallsWaitInTheirOrderUntilItIsReady) {
   OnUI([&] {
     CreateTestWindow(1);
     const WindowRef window = runtime()->GetWindow(1);
-    chain->Open(std::shared_ptr<const WidgetSurroundings>(
+    chain->Open(std::shared_ptr<WidgetSurroundings>(
                     new WidgetSurroundings{window.data->slots, window, runtime()->task_runners()}),
                 ComputedStyle::Initial({}), false);
     widget = base::MakeRefCounted<TouchedWidget>(*chain);

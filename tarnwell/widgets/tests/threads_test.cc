@@ -84,7 +84,7 @@ struct Page {
         animations(base::MakeRefCounted<CSSAnimationController>(base::WeakPtr<Runtime>(),
                                                                 ui.window(), runners)),
         sink(scheduler,
-             std::shared_ptr<const WidgetSurroundings>(
+             std::shared_ptr<WidgetSurroundings>(
                  new WidgetSurroundings{.slots = ui.data()->slots,
                                         .window = ui.window(),
                                         .task_runners = runners,

@@ -83,7 +83,7 @@ WidgetWorld::WidgetWorld() : isolate_(CreateIsolate()) {
   window_data_->DispatchViewportEventImpl({400, 800}, {});
   const TaskRunners runners{runner, runner, runner};
   window_ = std::make_shared<Window>(1, base::WeakPtr<Runtime>(), runners, window_data_);
-  surroundings_ = std::shared_ptr<const WidgetSurroundings>(
+  surroundings_ = std::shared_ptr<WidgetSurroundings>(
       new WidgetSurroundings{.slots = window_data_->slots,
                              .window = {window_, window_data_},
                              .task_runners = runners,

@@ -27,7 +27,7 @@ class WidgetWorld {
   const Dart_Isolate isolate_;
   std::shared_ptr<Window> window_;
   std::shared_ptr<WindowData> window_data_;
-  std::shared_ptr<const WidgetSurroundings> surroundings_;
+  std::shared_ptr<WidgetSurroundings> surroundings_;
   std::shared_ptr<DirectScheduler> scheduler_;
   std::unique_ptr<SlotRecorder> recorder_;
   base::RefPtr<CSSAnimationController> animations_;
