@@ -55,7 +55,7 @@ test('a worklet that never returns, or fills the memory, ends alone', async () =
       while (true) try { jsThis._closure.inner(); } catch { /* Not even this holds it. */ }
     }],
     ['filled the memory', () => {
-      for (const kept = []; ; kept.push(new Array(1000).fill(0)));
+      for (const kept = []; ; kept.push(Array.from({ length: 1000 }, () => 0))); // fill() has no end in Node 24.
     }],
     ['filled the memory', () => { // Nobody writes to it, so the machine has none of it to give.
       for (const kept = []; ; kept.length < 9 && kept.push(new Uint8Array(1e8)));
@@ -134,7 +134,7 @@ test('worklets that keep all memory leave pages theirs', async () => {
     require('node:v8').setFlagsFromString('--max-old-space-size=50');
     start(1, () => {
       for (let i = 0; i < 9; i++) {
-        ui(() => { for (globalThis.kept ??= []; ; kept.push(new Array(1000).fill(0))); });
+        ui(() => { for (globalThis.kept ??= []; ; kept.push(Array.from({ length: 1000 }, () => 0))); });
       }
       show(1, () => {
         say('shown');
