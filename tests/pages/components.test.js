@@ -247,6 +247,28 @@ test('an answer that comes when fingers have gone on undoes nothing', async () =
   }
 });
 
+test('a number that a script has heard means another page once that has moved', async () => {
+  for (const replaces of [false, true]) {
+    await sooner_or_later(async () => { // An answer comes within a second.
+      const { root } = await page();
+      const w = el('swiper', 'width:300px;height:100px', null, { current: 2, duration: 100, scrollWithAnimation: false });
+      const items = Array.from({ length: 3 }, () => el('swiper-item', '', w)), told = [];
+      w.onChangeEvent((page) => told.push(page));
+      root.appendChild(w);
+      await frame();
+      for (const page of [1, 0]) {
+        await drag([40, 50], [260, 50]);
+        await until(() => told.includes(page), () => `only ${told}`);
+      }
+      w.insertBefore(el('swiper-item', '', null), items[0]);
+      if (replaces) w.removeChild(items[0]);
+      w.setAttribute('current', 1);
+      await frame();
+      eq([replaces, (await rect(items[1])).left], [replaces, 300]);
+    });
+  }
+});
+
 test('what an element shows lies within its border and padding', async () => {
   const { root } = await page();
   const style = 'width:60px;height:60px;border:5px solid #00f;padding:10px';

@@ -44,6 +44,9 @@ class LateAnswers {
     return false;
   }
 
+  // The values mean something else from now on.
+  void Drop() { told_.clear(); }
+
  private:
   // A script that leaves a value without an answer means what it sets.
   void Forget() {

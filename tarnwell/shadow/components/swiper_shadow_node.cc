@@ -133,7 +133,9 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   // --- From the framework ---
 
   void OnPageChanged(uint32_t page, uint8_t source) {
+    FollowPages();
     props_.current = static_cast<int32_t>(page);
+    page_ = ChildAt(props_.current);
     if (!on_change_) return;
     const auto tell = [&] { on_change_->Call({PlainJSValue(page), PlainJSValue(source)}); };
     // Many scripts don't answer what they have asked for themselves.
@@ -156,7 +158,17 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
     binding::Report<&SwiperShadowNode::OnPageChanged>(peer, page, source);
   }
 
+  // Once the page that was told last has another number, the script means others by all that it has
+  // heard.
+  void FollowPages() {
+    if (ChildAt(props_.current) == page_) return;
+    for (const ShadowNode* page = first_child(); page; page = page->next_sibling()) {
+      if (page == page_) answers_.Drop();
+    }
+  }
+
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
+    FollowPages();
     const auto is_answer = [this](const auto& attribute) {
       Props read;
       return attribute.first == "current" && on_change_ && ReadCurrent(attribute.second, read) &&
@@ -180,6 +192,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
 
   binding::ScriptFunctionPtr on_change_;
   LateAnswers answers_;
+  const ShadowNode* page_ = nullptr;  // Told last. Only compared: it may be gone.
 };
 
 void TellScroll(Peer peer, double offset, uint8_t state) {
