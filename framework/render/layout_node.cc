@@ -117,7 +117,7 @@ float RenderLayoutNode::LayoutPart(const VisiblePart& part) {
 
 void RenderLayoutNode::PutAt(Point start) {
   SetPlace({start.x + layout_->left, start.y + layout_->top});
-  layout_->was_moved = false;
+  layout_->was_moved = layout_->has_new_place = layout_->has_new_room = false;
 }
 
 // Handlers may take nodes out meanwhile; those stay with the window until the next frame.
@@ -166,8 +166,10 @@ void RenderLayoutNode::ReadWhetherItTakesPlace() {
 // lie elsewhere now.
 void RenderLayoutNode::StyleChanged() {
   ReadWhetherItTakesPlace();
-  auto* section = IsEmpty() ? dynamic_cast<RenderSection*>(parent()) : nullptr;
-  if (section) section->AskFor(*this);
+  if (IsEmpty()) {
+    layout_->has_new_room = true;
+    if (auto* section = dynamic_cast<RenderSection*>(parent())) section->AskFor(*this);
+  }
   MarkNeedsLayout();
 }
 
@@ -191,6 +193,7 @@ TransformationMatrix RenderLayoutNode::MatrixAroundOrigin() const {
 
 // Who moves it asks for few frames as long as nobody sees it, so the next one is asked for here.
 void RenderLayoutNode::TellSeen() const {
+  layout_->has_new_room = false;  // Transforms need no layout.
   if (std::exchange(layout_->awaits_paint, false)) window().NeedsFrame();
 }
 

@@ -63,7 +63,8 @@ class RenderLayoutNode : public RenderObject {
 
   // The room that it takes before and behind it, as a row.
   float Margins(bool horizontal) const {
-    return horizontal ? layout_->horizontal_margins : layout_->vertical_margins;
+    const EdgeInsets& margins = layout_->margins;
+    return horizontal ? margins.left + margins.right : margins.top + margins.bottom;
   }
 
   // As a layout root: in this room, or as a row of a column. The answer contains the margins.

@@ -12,10 +12,22 @@ namespace framework {
 
 namespace {
 
-// Scripts have put it there since the last layout, from elsewhere or as a new one.
-bool WasMoved(const RenderObject& row) {
+// Scripts have put it there since the last layout: by its style, as one that is dragged, or from
+// elsewhere or as a new one.
+bool HasNewPlace(const RenderObject& row) {
+  const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
+  return node && node->layout().has_new_place;
+}
+bool IsNew(const RenderObject& row) {
   const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
   return node && node->layout().was_moved;
+}
+bool WasMoved(const RenderObject& row) { return IsNew(row) || HasNewPlace(row); }
+
+// By margins, padding or a transform.
+bool HasNewRoom(const RenderObject& box) {
+  const auto* node = dynamic_cast<const RenderLayoutNode*>(&box);
+  return node && node->layout().has_new_room;
 }
 
 }  // namespace
@@ -62,44 +74,75 @@ void ScrollTarget::Arrive(const Axis& axis, double goal) {
 
 // ---- What one sees stays --------------------------------------------------------------------
 
-// The view follows the first row in sight that no script has put elsewhere, unless its box shows
-// another row by now.
+// The view follows the first row in sight that no script has put elsewhere, but no further than
+// what scripts have moved around it or before it. Pages that build only those rows of a long list
+// that are seen show the next ones in the same boxes: who followed one of these would run away from
+// the finger. And where a row is dragged away, the next ones close up. But new rows that make all
+// longer count: a list may give up the room of its spinner as older messages come.
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
-  length_ = content_.main().content();
+  came_.clear();
+  length_ = content_.length();
   // The rows of a list that was turned round still lie the other way.
   const bool is_reversed = content_.props.reverse;
   if (std::exchange(was_reversed_, is_reversed) != is_reversed) return;
-  const bool may_stay =
-      content_.main().offset() > 0 && (content_.props.scroll_anchoring || has_sections);
-  if (may_stay || holds_) AddAnchors(content_.view.children());
+  const double seen = content_.main().offset();
+  const bool may_stay = seen > 0 && (content_.props.scroll_anchoring || has_sections);
+  if (may_stay || holds_) {
+    const RenderObject& view = content_.view;
+    AddAnchors(view.children(), INFINITY, {&view, content_.StartOf(view) - seen});
+  }
   // Who holds the position may have put all rows there anew. Those that weren't moved come first.
   std::ranges::stable_partition(anchors_,
-                                [](const Anchor& anchor) { return !WasMoved(*anchor.row); });
+                                [](const Anchor& anchor) { return !WasMoved(*anchor.row.row); });
 }
 
 // Rows of sections are rows, too. So are the boxes in one that takes most of the window, for many
 // pages have some around their rows. In smaller ones, words may lie in the middle of their row, and
 // move when that gets higher.
-void ScrollTarget::AddAnchors(const Children& rows, double whole) {
+void ScrollTarget::AddAnchors(const Children& rows, double whole, Edge limit, bool is_led) {
   if (rows.empty()) return;
+  is_led |= MakesRoom(*rows.front()->parent());
   const Point around = content_.PlaceOf(*rows.front()->parent());  // found once for thousands
   const double seen = content_.main().offset(), view = content_.main().view();
   const double smallest = holds_ ? 0 : view / 2;
   for (const RenderObject* row : rows) {
+    if (is_led && IsNew(*row)) came_.push_back(row);
     const Point place{around.x + row->place().x, around.y + row->place().y};
     const double start = content_.StartAt(place, *row), length = content_.LengthOf(*row);
-    if (start + length <= seen || start >= seen + view || !CanStay(*row)) continue;
+    if (start + length <= seen || start >= seen + view) continue;
+    if (!is_led && length > 0 && HasNewPlace(*row)) {
+      limit = AnchorAt(*row, start - seen).limit;
+      is_led = true;
+    }
+    if (!CanStay(*row)) continue;
+    Anchor anchor = AnchorAt(*row, start - seen);
+    if (is_led) {
+      anchor.limit = limit;
+      anchor.came = came_.size();
+    }
     const size_t before = anchors_.size();
     if (const auto* section = dynamic_cast<const RenderSection*>(row)) {
-      AddAnchors(section->SeenRows());
-    } else if (const auto* box = dynamic_cast<const RenderLayoutNode*>(row);
-               box && length > smallest) {
-      AddAnchors(box->Boxes(), length);
+      AddAnchors(section->SeenRows(), INFINITY, anchor.limit, is_led);
+    } else if (const auto* node = dynamic_cast<const RenderLayoutNode*>(row);
+               node && length > smallest) {
+      AddAnchors(node->Boxes(), length, anchor.limit, is_led || HasNewRoom(*row));
     }
     // What fills the box around it, as a background does, says no more than that one.
-    if (anchors_.size() == before && length < whole) anchors_.push_back({row, start - seen});
+    if (anchors_.size() == before && length < whole) anchors_.push_back(anchor);
   }
+}
+
+// Empty boxes take the place of rows: one above what is seen and one below get longer or shorter.
+// Pictures that are on their way are shorter than the window.
+bool ScrollTarget::MakesRoom(const RenderObject& rows) const {
+  bool is_long = false, is_above = false, is_below = false;
+  for (const RenderObject* row = rows.first_child(); row; row = row->next_sibling()) {
+    if (!HasNewRoom(*row) || !static_cast<const RenderLayoutNode*>(row)->IsEmpty()) continue;
+    is_long |= content_.LengthOf(*row) > content_.main().view();
+    (content_.StartOf(*row) < content_.main().offset() ? is_above : is_below) = true;
+  }
+  return is_long && is_above && is_below;
 }
 
 // What stands apart from the rows, or sticks, doesn't move with what one reads. Who has a row put
@@ -110,63 +153,44 @@ bool ScrollTarget::CanStay(const RenderObject& row) const {
          (holds_ || !WasMoved(row));
 }
 
+double ScrollTarget::MarginBefore(const RenderObject& row) const {
+  const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
+  if (!node) return 0;
+  const EdgeInsets& margins = node->layout().margins;
+  const bool reversed = content_.props.reverse;
+  if (content_.IsHorizontal()) return reversed ? margins.right : margins.left;
+  return reversed ? margins.bottom : margins.top;
+}
+
+double ScrollTarget::LengthOfNew(size_t count) const {
+  double length = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const RenderObject& row = *came_[i];
+    if (!content_.Holds(row) || !row.TakesPlace()) continue;
+    length += content_.LengthOf(row) +
+              static_cast<const RenderLayoutNode&>(row).Margins(content_.IsHorizontal());
+  }
+  return length;
+}
+
 // One that was folded away, or ends above the window now, isn't what one reads.
 double ScrollTarget::Shift() const {
   const auto anchor = std::ranges::find_if(anchors_, [this](const Anchor& anchor) {
-    return content_.Holds(*anchor.row) && IsDisplayed(*anchor.row, &content_.view) &&
-           anchor.below + content_.LengthOf(*anchor.row) > 0;
+    const auto& [row, below] = anchor.row;
+    return content_.Holds(*row) && IsDisplayed(*row, &content_.view) &&
+           below + content_.LengthOf(*row) > 0;
   });
   if (anchor == anchors_.end()) return 0;
-  const double shift = content_.StartOf(*anchor->row) - content_.main().offset() - anchor->below;
-  return holds_ || !ShowsAnother(*anchor->row, shift) ? shift : 0;
-}
-
-// A page may build only those rows of a long list that are seen, and leave room for the others: by
-// padding or margins, by empty boxes, by where a box lies. As one scrolls, it moves room from
-// behind its rows to before them, and mostly shows the next ones in the same boxes. Who followed
-// such a box would run away from the finger. What else comes and goes above makes all longer or
-// shorter by as much, or happens where nobody has left that much room.
-bool ScrollTarget::ShowsAnother(const RenderObject& row, double shift) const {
-  constexpr double kRounding = 1;
-  const double growth = shift < 0 ? length_ - content_.length() : content_.length() - length_;
-  if (growth > std::abs(shift) - kRounding) return false;
-  for (const RenderObject* box = &row; box != &content_.view;) {
-    box = box->parent();
-    if (HasRoom(*box, std::abs(shift))) return true;
-  }
-  return false;
-}
-
-// For more than a window of rows. Gaps shorter than what the page has moved are those that rows
-// leave between each other.
-bool ScrollTarget::HasRoom(const RenderObject& box, double moved) const {
-  const bool horizontal = content_.IsHorizontal();
-  const double view = content_.main().view();
-  const double whole = &box == &content_.view ? content_.length() : content_.LengthOf(box);
-  std::vector<std::pair<double, double>> parts;  // where they begin and end
-  double taken = 0;                              // also by those that are shown elsewhere
-  for (const RenderObject* part = box.first_child(); part; part = part->next_sibling()) {
-    if (part->IsGone()) continue;
-    const double start = horizontal ? part->place().x : part->place().y;
-    const double length = content_.LengthOf(*part);
-    const auto* node = length > view ? dynamic_cast<const RenderLayoutNode*>(part) : nullptr;
-    if (node && node->IsEmpty() && length < whole) return true;
-    parts.emplace_back(start, start + length);
-    if (!part->StandsApart()) taken += length;
-  }
-  // Of their own rows, these only have those that were near. But each row knows its margins.
-  if (dynamic_cast<const RenderSection*>(&box)) return false;
-  const auto* row = dynamic_cast<const RenderLayoutNode*>(&box);
-  const double margins = row ? row->Margins(horizontal) : 0;
-  double room = 0, filled = 0;
-  std::ranges::sort(parts);
-  parts.emplace_back(whole, whole);
-  for (const auto& [start, end] : parts) {
-    const double gap = std::min(start, whole) - filled;  // Some parts lie beyond the box.
-    if (gap >= moved) room += gap;
-    filled = std::max(filled, end);
-  }
-  return margins + std::min(room, whole - taken) > view;
+  const double seen = content_.main().offset();
+  const auto& [row, limit, came] = *anchor;
+  const double shift = content_.StartOf(*row.row) - seen - row.below;
+  if (holds_ || !content_.Holds(*limit.row)) return shift;
+  double most = content_.StartOf(*limit.row) - MarginBefore(*limit.row) - seen - limit.below;
+  // Rows that take the place of others make nothing longer, but for some rounding or guessing.
+  const double length_of_new = LengthOfNew(came);
+  if (content_.length() - length_ > length_of_new / 2) most += length_of_new;
+  if (shift * most <= 0) return 0;
+  return std::abs(shift) < std::abs(most) ? shift : most;
 }
 
 // ---- In the layout --------------------------------------------------------------------------
@@ -224,7 +248,7 @@ void ScrollTarget::GoToRow() {
   } else {
     content_.Stop();
     axis.MoveTo(axis.Limit(target));
-    anchors_ = {{wanted.row, start - axis.offset()}};
+    anchors_ = {AnchorAt(*wanted.row, start - axis.offset())};
     // The next round only looks where the row has come to lie.
     row_->options.within_extent = false;
     if (options.alignment == kNearest) row_->options.alignment = start < now ? kStart : kEnd;
@@ -237,6 +261,7 @@ void ScrollTarget::End(bool awaits_rows) {
   if (row_ && !row_->is_on_its_way) row_.reset();
   holds_ = false;
   anchors_.clear();
+  came_.clear();
 }
 
 }  // namespace framework

@@ -50,9 +50,16 @@ class ScrollTarget {
   bool IsLoose() const { return !content_.props.scroll_anchoring && !holds_; }
 
  private:
-  struct Anchor {
+  struct Edge {
     const RenderObject* row = nullptr;
     double below = 0;  // the view's start
+  };
+  struct Anchor {
+    Edge row;
+    // It is followed no further than this has moved: what scripts have moved around it or before
+    // it, or else itself; with the margin.
+    Edge limit;
+    size_t came = 0;  // so many of the new rows lie before it
   };
   struct WantedRow {
     const RenderObject* row;
@@ -60,11 +67,15 @@ class ScrollTarget {
     bool is_on_its_way = false;  // by an animation, which follows the row
   };
 
-  // `whole`: how long the box around them is.
-  void AddAnchors(const Children& rows, double whole = INFINITY);
-  bool ShowsAnother(const RenderObject& row, double shift) const;
-  bool HasRoom(const RenderObject& box, double moved) const;
+  // `whole`: how long the box around them is. `limit`: of their anchors, if a script leads them.
+  void AddAnchors(const Children& rows, double whole, Edge limit, bool is_led = false);
+  bool MakesRoom(const RenderObject& rows) const;
   bool CanStay(const RenderObject& row) const;
+  double MarginBefore(const RenderObject& row) const;
+  double LengthOfNew(size_t count) const;
+  Anchor AnchorAt(const RenderObject& row, double below) const {
+    return {{&row, below}, {&row, below - MarginBefore(row)}};
+  }
   void GoToRow();
 
   ScrollContent& content_;
@@ -75,9 +86,10 @@ class ScrollTarget {
   double beyond_end_ = NAN;
   std::optional<WantedRow> row_;
   bool holds_ = false;
-  bool was_reversed_ = false;    // in the last layout
-  double length_ = 0;            // of the content, in the last layout
-  std::vector<Anchor> anchors_;  // the rows that are seen, for the first one may leave
+  bool was_reversed_ = false;              // in the last layout
+  std::vector<Anchor> anchors_;            // the rows that are seen, for the first one may leave
+  std::vector<const RenderObject*> came_;  // new rows among those that a script leads
+  double length_ = 0;                      // of the content, in the last layout
 };
 
 }  // namespace framework

@@ -66,7 +66,7 @@ Size RenderWidgetSpan::Measure(float width) {
   const float height = node->LayoutPart({.across = width});
   if (node->IsGone()) return {};
   node->PutAt({0, 0});
-  SetSize({node->layout().width + node->layout().horizontal_margins, height});
+  SetSize({node->layout().width + node->Margins(true), height});
   return size();
 }
 

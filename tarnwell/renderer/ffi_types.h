@@ -116,7 +116,7 @@ struct BoxDecoration {
 };
 struct LayoutRecord {  // Shared: the framework reads it as long as the render object lives.
   float top = 0, left = 0, width = -1, height = -1, z_index = 0, changed = 0, display_none = 0;
-  float vertical_margins = 0, horizontal_margins = 0;
+  EdgeInsets margins{};
   // What stays free around the content that measures and paints itself: border and padding, and all
   // that a text leaves around its words.
   EdgeInsets insets{};
@@ -126,8 +126,10 @@ struct LayoutRecord {  // Shared: the framework reads it as long as the render o
   // one begins.
   float row_left = 0, row_top = 0;
   // Marks of the renderer that the framework takes away again.
-  bool was_moved = false;     // Scripts have put it elsewhere since the last layout.
-  bool awaits_paint = false;  // An animation has changed it, and nobody has seen that yet.
+  bool was_moved = false;      // Scripts have put it elsewhere since the last layout.
+  bool has_new_place = false;  // Its style has.
+  bool has_new_room = false;   // Its style has moved what is in it.
+  bool awaits_paint = false;   // An animation has changed it, and nobody has seen that yet.
 };
 struct IntersectionOptions {
   bool has_listener = false;

@@ -81,10 +81,6 @@ void YogaNode::CalculateLayout(float width, float height) {
 
   Pass pass;
   ApplyLayout(pass);
-  layout_.vertical_margins =
-      RoundUp(BONodeLayoutGetMarginTop(bo_node_) + BONodeLayoutGetMarginBottom(bo_node_));
-  layout_.horizontal_margins =
-      RoundUp(BONodeLayoutGetMarginLeft(bo_node_) + BONodeLayoutGetMarginRight(bo_node_));
   if (pass.reports.empty()) return;
   surroundings().task_runners.js->PostTask(
       [listener_of = surroundings().listener_of, reports = std::move(pass.reports)] {
@@ -147,6 +143,10 @@ bool YogaNode::ReadBox(Pass& pass, bool has_changed_children) {
   layout_.top = RoundUp(box.y);
   layout_.width = RoundUp(box.width);
   layout_.height = RoundUp(box.height);
+  layout_.margins = {RoundUp(BONodeLayoutGetMarginLeft(bo_node_)),
+                     RoundUp(BONodeLayoutGetMarginTop(bo_node_)),
+                     RoundUp(BONodeLayoutGetMarginRight(bo_node_)),
+                     RoundUp(BONodeLayoutGetMarginBottom(bo_node_))};
   const EdgeInsets insets = InsetsOfContent();
   const bool has_new_insets = std::exchange(layout_.insets, insets) != insets;
 

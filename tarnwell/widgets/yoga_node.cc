@@ -179,6 +179,7 @@ void YogaNode::SetTransform(const ComputedStyle& style) {
     return;
   }
   transform_->operations = operations;
+  NoteRoom();
   UpdateTransform();
 }
 

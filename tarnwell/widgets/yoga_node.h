@@ -53,6 +53,9 @@ class YogaNode : public WrapperWidget {
   // It has come from elsewhere, and may lie too far away to be laid out.
   void BecameRow();
   void MarkAsMoved() { layout_.was_moved = true; }
+  void NotePlace() { layout_.has_new_place = true; }
+  void NoteRoom() { layout_.has_new_room = true; }
+  void SetHasNewRoom(bool has) { layout_.has_new_room = has; }
   void AwaitPaint(bool awaits) { layout_.awaits_paint = awaits; }
 
   // --- What elements ask for ---

@@ -343,6 +343,115 @@ test('a long list that its page builds by itself stays under the finger', async 
   }
 });
 
+test('a row that is dragged to another place stays under the finger', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true });
+  const all = el('view', 'height:3000px', s);
+  const rows = Array.from({ length: 60 }, (_, i) => el('view', `position:absolute;top:${i * 50}px;width:100%;height:50px`, all));
+  s.scrollTo({ offset: 1000 });
+  await frame();
+  for (const row of [21, 22, 23]) {
+    rows[20].updateStyle(`top:${row * 50}px`);
+    rows[row].updateStyle(`top:${row * 50 - 50}px`); // It makes way.
+    await frame();
+  }
+  eq([(await position(s)).scrollTop, (await rect(rows[20])).top], [1000, 150]);
+});
+
+test('a chat in sight that comes to the top leaves the others where they are', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true }), rows = fill(s, 60);
+  s.scrollTo({ offset: 1000 });
+  await frame();
+  s.insertBefore(rows[22], rows[0]);
+  await frame();
+  eq((await rect(rows[20])).top, 0);
+});
+
+test('the next rows close up where a row is taken out to be dragged', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true });
+  const list = el('view', '', s), rows = fill(list, 60);
+  s.scrollTo({ offset: 1000 });
+  await frame();
+  rows[20].updateStyle('position:absolute;width:100%;top:1050px');
+  await frame();
+  eq([(await rect(rows[20])).top, (await rect(rows[21])).top], [50, 0]);
+});
+
+test('a header that a script keeps at the edge leaves the rows under the finger, also when a picture comes above', async () => {
+  const { root } = await page();
+  const ways = [(way) => `top:${way}px`, (way) => `margin-top:${way}px;margin-bottom:${-way}px`];
+  for (const [i, place] of ways.entries()) {
+    const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true, minDragDistance: 0 });
+    const picture = el('view', 'height:100px', el('view', '', s)), header = el('view', 'height:100px', s), rows = fill(s, 60);
+    s.onScrollEvent((top) => {
+      header.updateStyle(place(Math.max(0, top - 100)));
+      if (top > 300) picture.updateStyle('height:250px');
+    });
+    s.scrollTo({ offset: 150 });
+    await frame();
+    await drag([10, 380], [10, 140]);
+    eq([i, (await rect(rows[10])).top], [i, 100 + 100 + 500 - 390]);
+    root.removeChild(s);
+  }
+});
+
+test('a list that drops its oldest row for each new one stays, whatever room lies below', async () => {
+  const { root } = await page();
+  for (const style of ['', 'transform:translateZ(0px)']) {
+    const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true });
+    const all = el('view', '', s), list = el('view', style, all), rows = fill(list, 30);
+    el('view', 'height:150px', all);
+    s.scrollTo({ offset: 520 });
+    await frame();
+    list.removeChild(rows[0]);
+    fill(list, 1);
+    await frame();
+    eq([style, (await rect(rows[10])).top], [style, -20]);
+    root.removeChild(s);
+  }
+});
+
+test('a list that shows its next rows in the same boxes stays under the finger, however long it gets', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true, minDragDistance: 0 });
+  const list = el('view', '', s);
+  fill(list, 30);
+  s.onScrollEvent((top) => list.updateStyle(`margin-top:${Math.max(0, Math.floor(top / 50) - 2) * 50}px`));
+  await frame();
+  for (let i = 0; i < 2; i++) await drag([10, 380], [10, 120]);
+  eq((await position(s)).scrollTop, 520);
+});
+
+test('older rows leave what one reads in its place, also if the room of their spinner goes with them', async () => {
+  const { root } = await page();
+  for (const style of ['padding-top', 'margin-top']) {
+    const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true });
+    const list = el('view', `${style}:40px`, s), rows = fill(list, 60);
+    s.scrollTo({ offset: 1040 });
+    await frame();
+    for (let i = 0; i < 10; i++) list.insertBefore(el('view', 'height:50px', null), rows[0]);
+    list.updateStyle(`${style}:0`);
+    await frame();
+    eq([style, (await rect(rows[20])).top], [style, 0]);
+    root.removeChild(s);
+  }
+});
+
+test('a picture above leaves the rows where they are while their list slides in', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true });
+  const list = el('view', 'transition:transform 100s', s), rows = fill(list, 60);
+  s.scrollTo({ offset: 1000 });
+  await frame();
+  list.updateStyle('transform:translateX(100px)');
+  await frame();
+  rows[0].updateStyle('height:200px');
+  await frame();
+  eq((await rect(rows[20])).top, 0);
+});
+
 test('a list that is turned round stays as far from its start', async () => {
   const { root } = await page();
   const s = el('scrollview', 'width:200px;height:100px', root, { scrollY: true });
