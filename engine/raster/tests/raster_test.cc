@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <mutex>
 #include <thread>
 
 #include "engine/raster/tests/picture.h"
@@ -304,9 +305,13 @@ TEST(Raster, ThreadsMayShareWhatTheyDraw) {
                         ImageQuality::kSmallerCopies, {});
   const auto list = builder.Build();
   const auto expected = DrawToBitmap(*list, 300, 200);
+  std::mutex opening;  // cairo mixes up the locks of fonts that several threads open at once.
   std::vector<std::jthread> threads;
   for (int n = 0; n < 4; ++n) {
     threads.emplace_back([&] {
+      std::unique_lock lock(opening);
+      DrawToBitmap(*list, 300, 200);
+      lock.unlock();
       for (int round = 0; round < 3; ++round) {
         EXPECT_EQ(LargestDifference(*DrawToBitmap(*list, 300, 200), *expected), 0);
       }
