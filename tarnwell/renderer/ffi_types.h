@@ -125,9 +125,9 @@ struct LayoutRecord {  // Shared: the framework reads it as long as the render o
   // Written by the framework, which puts the rows of a scroll view one behind the other: where this
   // one begins.
   float row_left = 0, row_top = 0;
-  // Marks of the renderer that the framework takes away again.
+  // Marks that the framework takes away again.
   bool was_moved = false;      // Scripts have put it elsewhere since the last layout.
-  bool has_new_place = false;  // Its style has.
+  bool has_new_place = false;  // Its style has put it elsewhere since the last layout.
   bool has_new_room = false;   // Its style has moved what is in it.
   bool awaits_paint = false;   // An animation has changed it, and nobody has seen that yet.
 };
