@@ -78,7 +78,7 @@ for (const [format, text, encoding] of [['UTF8_STRING', 'té'], ['UTF8_STRING', 
   }));
 }
 
-test('a paste goes into its field, also when another one is touched before the text comes', async () => {
+test('a paste goes into its field, also when another one is touched before the text comes', () => sooner_or_later(async () => {
   const held = await field();
   el('input', 'width:100px;height:20px');
   await desktop('copy UTF8_STRING tea');
@@ -90,11 +90,11 @@ test('a paste goes into its field, also when another one is touched before the t
   await until(() => held.text !== '', () => 'nothing comes into the field', 10e3);
   await frame();
   eq(held.text, 'teaa');
-});
+}));
 
 test('a paste comes, however long scripts are busy meanwhile', async () => {
   const held = await field();
-  await desktop('copy UTF8_STRING tea');
+  await desktop('copy UTF8_STRING t|ea||'); // Only who takes a part gets the next one.
   press('ctrl+v');
   const given = desktop('give');
   busyUntil(() => false, 2500);

@@ -5,10 +5,12 @@
 #include <X11/Xlib.h>
 #include <unicode/unistr.h>
 
+#include <algorithm>
 #include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <utility>
 
 #include "tarnwell/base/logging.h"
 
@@ -66,7 +68,7 @@ void CopyText(const std::string& text) {
   own_text = text;
 }
 
-CopiedText::CopiedText() : end_(base::TimePoint::Now() + std::chrono::seconds(2)) {
+CopiedText::CopiedText() {
   const Window owner = OwnerOfText();
   if (owner == None || owner == own_window) {
     if (owner != None) text_ = own_text;
@@ -83,14 +85,18 @@ void CopiedText::Ask(unsigned long format) {
 }
 
 std::optional<std::string> CopiedText::Take() {
-  // What has come by now counts, for the host may have been too busy to ask for it in time.
-  const bool is_late = base::TimePoint::Now() > end_;
+  // Of a pause only a little counts: a host that was too busy to look has kept the other program
+  // waiting.
+  constexpr base::TimeDelta kPatience = std::chrono::seconds(2);
+  constexpr base::TimeDelta kMostOfPause = std::chrono::milliseconds(100);
+  const base::TimePoint now = base::TimePoint::Now();
+  waited_ += std::min(now - std::exchange(last_look_, now), kMostOfPause);
   while (!is_complete_) {
     XEvent event;
     const int awaited = comes_in_parts_ ? PropertyNotify : SelectionNotify;
     if (!XCheckTypedWindowEvent(Connection(), window_, awaited, &event)) {
-      if (is_late) break;
-      return std::nullopt;
+      if (waited_ < kPatience) return std::nullopt;
+      break;
     }
     if (comes_in_parts_ || event.xselection.property != None) {
       TakePart();
