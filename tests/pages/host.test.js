@@ -1,5 +1,6 @@
 // What the renderer and its host owe each other.
 'use strict';
+const { spawnSync } = require('node:child_process');
 const path = require('node:path');
 const { test } = require('node:test');
 const {
@@ -41,6 +42,17 @@ test('sheets, insets and colours of the host reach the page', async () => {
   shell.onPlatformBrightnessChanged(2); // Dark.
   await open();
   eq(px(50, 25), BLUE);
+});
+
+test('a host that hides "process" from scripts can load the add-on', () => {
+  const addon = JSON.stringify(path.join(process.env.BIN, 'tarnwell.node'));
+  for (const property of ['value: undefined', 'get() { throw Error(); }']) {
+    const { status, stderr } = spawnSync(process.execPath, ['-e', `
+      Object.defineProperty(globalThis, 'process', { ${property} });
+      require(${addon});
+      new TarnwellShell();`]);
+    eq([property, status], [property, 0], String(stderr));
+  }
 });
 
 test('other add-ons get their own libraries, and not those of the renderer', () => {

@@ -32,9 +32,11 @@ void StopScriptsOnExit(v8::Local<v8::Context> context) {
   const auto stop = [](const v8::FunctionCallbackInfo<v8::Value>& call) {
     if (qp::IsolateData* data = qp::IsolateData::Of(call.GetIsolate())) data->StopScripts();
   };
-  const auto process =
-      context->Global()->Get(context, qp::FromUtf8(isolate, "process")).ToLocalChecked();
-  if (!process->IsObject()) return;  // A host may hide it from the pages' scripts.
+  // A host may hide it from the pages' scripts, also by a getter that throws.
+  const v8::TryCatch hidden(isolate);
+  v8::Local<v8::Value> process;
+  const auto name = qp::FromUtf8(isolate, "process");
+  if (!context->Global()->Get(context, name).ToLocal(&process) || !process->IsObject()) return;
   v8::Local<v8::Value> arguments[] = {qp::FromUtf8(isolate, "exit"),
                                       v8::Function::New(context, stop).ToLocalChecked()};
   node::MakeCallback(isolate, process.As<v8::Object>(), "once", 2, arguments, {0, 0});
