@@ -410,6 +410,23 @@ test('an image that is out of the page when its picture comes tells of it when i
   eq(heard(image), [['load', { width: 100, height: 50 }]]);
 });
 
+test('pictures that come while their row is out of the page are seen when that is back', async () => {
+  const { root } = await fresh();
+  const src = 'late/avatar/half.png', size = 'width:100px;height:50px';
+  el('image', size, root, { src }); // Stays, and has it loaded.
+  const row = el('view');
+  el('image', size, row, { src });
+  el('view', `${size};background-image:url(${src})`, row);
+  await frame();
+  root.removeChild(row);
+  await frame();
+  shell.notifyResourceLoad(late.pop(), BYTES);
+  await told(1);
+  root.appendChild(row);
+  await frame();
+  eq([25, 75, 125].map((y) => px(25, y)), [RED, RED, RED]);
+});
+
 test('a script that has set another source hears nothing of the one before', async () => {
   await fresh();
   const image = await justShown('late/before/half.png');
