@@ -80,8 +80,9 @@ class V8ScriptCall final : public binding::ScriptCall {
     return base::MakeRefCounted<JSCompanion>(data_, data_.ObjectOf(owner).As<v8::Object>(),
                                              info[index]);
   }
-  binding::ScriptFunctionPtr KeepReceiver() override {
-    return base::MakeRefCounted<JSCompanion>(data_, v8::Local<v8::Object>(), info.This());
+  binding::ScriptFunctionPtr Keep(BindingBase& object) override {
+    return base::MakeRefCounted<JSCompanion>(data_, v8::Local<v8::Object>(),
+                                             data_.ObjectOf(object));
   }
   void Read(int index, BindingBase*& value) override { value = data_.NativeOf(info[index]); }
 

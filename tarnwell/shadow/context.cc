@@ -113,7 +113,7 @@ void StartRender(ContextBinding& self, ScriptCall& call) {
     throw ScriptError{"window_id: " + std::to_string(self.window_id()) + " not found"};
   }
   self.StartRender(CallOnce(call.count() == 1 ? call.Argument<ScriptFunctionPtr>(0) : nullptr,
-                            call.KeepReceiver(), runtime->task_runners().js));
+                            call.Keep(self), runtime->task_runners().js));
 }
 
 void RecalcStyle(ContextBinding& self) {

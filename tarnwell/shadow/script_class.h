@@ -119,8 +119,8 @@ class ScriptCall {
   // Kept by the receiver, or by whatever `new` makes. Null if there is no such argument.
   virtual void Read(int index, ScriptFunctionPtr& value) = 0;
   virtual ScriptFunctionPtr KeepFor(qp::BindingBase& owner, int index) = 0;
-  // The script's object, for as long as somebody has this.
-  virtual ScriptFunctionPtr KeepReceiver() = 0;
+  // What scripts have for this object, for as long as somebody has the answer.
+  virtual ScriptFunctionPtr Keep(qp::BindingBase& object) = 0;
   virtual void Read(int index, qp::BindingBase*& value) = 0;
 
   virtual void Return(const PlainJSValue& value) = 0;

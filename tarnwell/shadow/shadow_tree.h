@@ -33,7 +33,7 @@ struct ShadowContext {
 class ShadowTree final : public SchedulerClient {
  public:
   // What scripts have for the page; null: nothing.
-  const qp::BindingBase* page = nullptr;
+  qp::BindingBase* page = nullptr;
 
   // What the runtime gives.
   struct Host {

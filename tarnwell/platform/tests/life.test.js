@@ -131,6 +131,24 @@ test('a script that waits for a picture of its page gets it, also if nobody else
   await watched.gone(10);
 });
 
+test('an element that moves while its picture is taken leaves its page free to go', async () => {
+  const watched = watch();
+  const other = await page();
+  const open = async () => {
+    watched.register((await page()).ctx);
+    const snapshot = el('snapshot');
+    await frame();
+    await new Promise((done) => {
+      snapshot.takeSnapshot(1, 1, done);
+      other.root.appendChild(snapshot);
+    });
+  };
+  await open();
+  await page();
+  await watched.gone(1);
+  ok(other.ctx.getRootNode()); // That one is still there.
+});
+
 test('an element keeps the style that it gets after its page has gone', async () => {
   const watched = watch();
   const element = (() => {

@@ -1,3 +1,4 @@
+#include <array>
 #include <map>
 #include <utility>
 
@@ -51,13 +52,14 @@ class SnapshotShadowNode final : public ElementNode<Snapshot> {
     }
     node.requests_[++node.last_request_] = {delivery, format, std::move(function)};
     // A script that waits for the picture may be the only one that knows the element and its page.
-    if (node.tree() && node.tree()->page) node.Hold(*node.tree()->page);
+    qp::BindingBase* const page = node.tree() ? node.tree()->page : nullptr;
+    const std::array waiting{call.Keep(node), page ? call.Keep(*page) : nullptr};
     node.CallConcreteWidget<Snapshot>(
-        [request = node.last_request_, format, object = call.KeepReceiver()](Snapshot& widget) {
+        [request = node.last_request_, format, waiting](Snapshot& widget) {
           const base::RefPtr<Snapshot> kept(&widget);
-          widget.TakeSnapshot(format, [kept, request, object](std::vector<uint8_t> bytes) {
+          widget.TakeSnapshot(format, [kept, request, waiting](std::vector<uint8_t> bytes) {
             kept->PostToNode<SnapshotShadowNode>(
-                [request, object,
+                [request, waiting,
                  bytes = std::make_shared<const std::vector<uint8_t>>(std::move(bytes))](
                     SnapshotShadowNode& node) { node.Deliver(request, bytes); });
           });
@@ -84,7 +86,6 @@ class SnapshotShadowNode final : public ElementNode<Snapshot> {
 
   void Deliver(uint32_t number, const Bytes& bytes) {
     const auto found = requests_.extract(number);
-    if (requests_.empty() && tree() && tree()->page) Drop(*tree()->page);
     if (!found || !found.mapped().function) return;
     const SnapshotRequest& request = found.mapped();
     if (request.delivery == kArrayBuffer) {

@@ -50,7 +50,7 @@ class ScriptCallDouble final : public ScriptCall {
   }
   void Read(int /*index*/, ScriptFunctionPtr& value) override { value = function; }
   ScriptFunctionPtr KeepFor(qp::BindingBase&, int /*index*/) override { return function; }
-  ScriptFunctionPtr KeepReceiver() override { return nullptr; }
+  ScriptFunctionPtr Keep(qp::BindingBase&) override { return nullptr; }
   void Read(int index, qp::BindingBase*& value) override {
     const PlainJSValue::Native* object = At(index).As<PlainJSValue::Native>();
     value = object ? object->get() : nullptr;
