@@ -250,8 +250,9 @@ test('an answer that comes when fingers have gone on undoes nothing', async () =
 test('a number that a script has heard means another page once that has moved', async () => {
   for (const replaces of [false, true]) {
     await sooner_or_later(async () => { // An answer comes within a second.
-      const { root } = await page();
+      const { root, ctx } = await page();
       const w = el('swiper', 'width:300px;height:100px', null, { current: 2, duration: 100, scrollWithAnimation: false });
+      w.appendChild(ctx.createTextNode('')); // As frameworks do.
       const items = Array.from({ length: 3 }, () => el('swiper-item', '', w)), told = [];
       w.onChangeEvent((page) => told.push(page));
       root.appendChild(w);

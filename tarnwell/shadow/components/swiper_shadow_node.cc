@@ -135,7 +135,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   void OnPageChanged(uint32_t page, uint8_t source) {
     FollowPages();
     props_.current = static_cast<int32_t>(page);
-    page_ = ChildAt(props_.current);
+    page_ = PageAt(props_.current);
     if (!on_change_) return;
     const auto tell = [&] { on_change_->Call({PlainJSValue(page), PlainJSValue(source)}); };
     // Many scripts don't answer what they have asked for themselves.
@@ -158,10 +158,18 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
     binding::Report<&SwiperShadowNode::OnPageChanged>(peer, page, source);
   }
 
+  // Items alone are pages: frameworks put empty texts beside them.
+  const ShadowNode* PageAt(int32_t number) const {
+    const ShadowNode* page = first_child();
+    while (page && (page->type() != ShadowNodeType::kSwiperItem || number-- > 0)) {
+      page = page->next_sibling();
+    }
+    return page;
+  }
   // Once the page that was told last has another number, the script means others by all that it has
   // heard.
   void FollowPages() {
-    if (ChildAt(props_.current) == page_) return;
+    if (PageAt(props_.current) == page_) return;
     for (const ShadowNode* page = first_child(); page; page = page->next_sibling()) {
       if (page == page_) answers_.Drop();
     }
