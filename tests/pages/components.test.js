@@ -248,7 +248,27 @@ test('an answer that comes when fingers have gone on undoes nothing', async () =
 });
 
 test('a number that a script has heard means another page once that has moved', async () => {
-  for (const replaces of [false, true]) {
+  const item = () => el('swiper-item', '', null);
+  const changes = { // Each returns the page that is to be seen then.
+    'a page in front': (w, [first]) => {
+      w.insertBefore(item(), first);
+      w.setAttribute('current', 1);
+      return first;
+    },
+    'the number first': (w, [first]) => {
+      w.setAttribute('current', 1);
+      w.insertBefore(item(), first);
+      return first;
+    },
+    'a late answer': (w, [first]) => {
+      const other = item();
+      w.insertBefore(other, first);
+      w.removeChild(first);
+      w.setAttribute('current', 1);
+      return other;
+    },
+  };
+  for (const [name, change] of Object.entries(changes)) {
     await sooner_or_later(async () => { // An answer comes within a second.
       const { root, ctx } = await page();
       const w = el('swiper', 'width:300px;height:100px', null, { current: 2, duration: 100, scrollWithAnimation: false });
@@ -261,11 +281,9 @@ test('a number that a script has heard means another page once that has moved', 
         await drag([40, 50], [260, 50]);
         await until(() => told.includes(page), () => `only ${told}`);
       }
-      w.insertBefore(el('swiper-item', '', null), items[0]);
-      if (replaces) w.removeChild(items[0]);
-      w.setAttribute('current', 1);
+      const seen = change(w, items);
       await frame();
-      eq([replaces, (await rect(items[1])).left], [replaces, 300]);
+      eq([name, (await rect(seen)).left], [name, 0]);
     });
   }
 });

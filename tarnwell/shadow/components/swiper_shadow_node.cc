@@ -166,25 +166,34 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
     }
     return page;
   }
-  // Once the page that was told last has another number, the script means others by all that it has
-  // heard.
-  void FollowPages() {
-    if (PageAt(props_.current) == page_) return;
-    for (const ShadowNode* page = first_child(); page; page = page->next_sibling()) {
-      if (page == page_) answers_.Drop();
-    }
+  // True: the page that was told last has another number, and the script means others by all that
+  // it has heard.
+  bool FollowPages() {
+    if (PageAt(props_.current) == page_) return false;
+    const ShadowNode* page = first_child();
+    while (page && page != page_) page = page->next_sibling();
+    if (page) answers_.Drop();
+    return page;
   }
 
   void HandleSetAttributes(const binding::JSArguments& attributes) override {
     FollowPages();
     const auto is_answer = [this](const auto& attribute) {
       Props read;
-      return attribute.first == "current" && on_change_ && ReadCurrent(attribute.second, read) &&
-             answers_.Take(read.current, props_.current);
+      if (attribute.first != "current" || !on_change_ || !ReadCurrent(attribute.second, read)) {
+        return false;
+      }
+      wanted_ = read.current;
+      return answers_.Take(wanted_, props_.current);
     };
     binding::JSArguments news = attributes;
-    std::erase_if(news, is_answer);
+    if (std::erase_if(news, is_answer) > 0) AskForFinishUpdate();
     ElementNode::HandleSetAttributes(news);
+  }
+  // Many frameworks set the number before they put the pages in front.
+  void FinishUpdate() override {
+    if (wanted_ == props_.current || !FollowPages()) return;
+    ElementNode::HandleSetAttributes({{"current", PlainJSValue(wanted_)}});
   }
 
   WidgetMaker CreateConcreteWidget() override {
@@ -201,6 +210,7 @@ class SwiperShadowNode final : public FingerMovedNode<Swiper, Slot::kSwiperSetGe
   binding::ScriptFunctionPtr on_change_;
   LateAnswers answers_;
   const ShadowNode* page_ = nullptr;  // Told last. Only compared: it may be gone.
+  int32_t wanted_ = 0;                // What the script has set last, also if it only answered.
 };
 
 void TellScroll(Peer peer, double offset, uint8_t state) {
