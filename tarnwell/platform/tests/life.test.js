@@ -124,7 +124,7 @@ test('a script that waits for a picture of its page gets it, also if nobody else
     await until(() => {
       gc();
       return picture;
-    }, () => `no picture of page ${id}`, 10e3);
+    }, () => `no picture of page ${id}`);
     ok(picture.byteLength > 0);
   }
   await page();
