@@ -117,7 +117,7 @@ float RenderLayoutNode::LayoutPart(const VisiblePart& part) {
 
 void RenderLayoutNode::PutAt(Point start) {
   SetPlace({start.x + layout_->left, start.y + layout_->top});
-  layout_->was_moved = layout_->has_new_place = layout_->has_new_room = false;
+  layout_->was_moved = false;
 }
 
 // Handlers may take nodes out meanwhile; those stay with the window until the next frame.
@@ -140,6 +140,7 @@ void RenderLayoutNode::ReadBoxes() {
 }
 
 void RenderLayoutNode::ReadSize() {
+  layout_->has_new_place = layout_->has_new_room = false;  // Lists may place rows before that.
   ReadWhetherItTakesPlace();
   const bool is_gone = layout_->display_none != 0 || layout_->width < 0;
   if (std::exchange(is_gone_, is_gone) != is_gone) MarkContentChanged();

@@ -358,6 +358,16 @@ test('a row that is dragged to another place stays under the finger', async () =
   eq([(await position(s)).scrollTop, (await rect(rows[20])).top], [1000, 150]);
 });
 
+test('a row that is dragged leaves the others where they are, also in a list without anchoring', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true, type: 'list', scrollAnchoring: false }), rows = fill(s, 60);
+  s.scrollTo({ offset: 1000 });
+  await frame();
+  rows[20].updateStyle('top:200px');
+  await frame();
+  eq((await rect(rows[21])).top, 50);
+});
+
 test('a chat in sight that comes to the top leaves the others where they are', async () => {
   const { root } = await page();
   const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true }), rows = fill(s, 60);
