@@ -89,8 +89,7 @@ void ScrollTarget::Begin(bool has_sections) {
   const double seen = content_.main().offset();
   const bool may_stay = seen > 0 && (content_.props.scroll_anchoring || has_sections);
   if (may_stay || holds_) {
-    const RenderObject& view = content_.view;
-    AddAnchors(view.children(), INFINITY, {&view, content_.StartOf(view) - seen});
+    AddAnchors(content_.view.children(), INFINITY, {&content_.view, -seen});
   }
   // Who holds the position may have put all rows there anew. Those that weren't moved come first.
   std::ranges::stable_partition(anchors_,
@@ -185,7 +184,10 @@ double ScrollTarget::Shift() const {
   const auto& [row, limit, came] = *anchor;
   const double shift = content_.StartOf(*row.row) - seen - row.below;
   if (holds_ || !content_.Holds(*limit.row)) return shift;
-  double most = content_.StartOf(*limit.row) - MarginBefore(*limit.row) - seen - limit.below;
+  const double edge = limit.row == &content_.view
+                          ? 0  // also of one that is turned round, however long its rows get
+                          : content_.StartOf(*limit.row) - MarginBefore(*limit.row);
+  double most = edge - seen - limit.below;
   // Rows that take the place of others make nothing longer, but for some rounding or guessing.
   const double length_of_new = LengthOfNew(came);
   if (content_.length() - length_ > length_of_new / 2) most += length_of_new;

@@ -434,6 +434,22 @@ test('a list that shows its next rows in the same boxes stays under the finger, 
   eq((await position(s)).scrollTop, 520);
 });
 
+test('a list that is turned round stays under the finger while boxes make room for its rows, however long it gets', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true, reverse: true, minDragDistance: 0 });
+  const before = el('view', '', s);
+  fill(s, 20);
+  const behind = el('view', 'height:5000px', s);
+  s.onScrollEvent((top) => {
+    const room = Math.max(0, Math.floor(top / 50) - 2) * 50;
+    before.updateStyle(`height:${room}px`);
+    behind.updateStyle(`height:${5000 + room}px`);
+  });
+  await frame();
+  for (let i = 0; i < 2; i++) await drag([10, 120], [10, 380]);
+  eq((await position(s)).scrollTop, 520);
+});
+
 test('older rows leave what one reads in its place, also if the room of their spinner goes with them', async () => {
   const { root } = await page();
   for (const style of ['padding-top', 'margin-top']) {
