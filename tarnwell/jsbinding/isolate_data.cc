@@ -134,6 +134,10 @@ void IsolateData::RunOnThread(base::Closure task) const {
   });
 }
 
+bool IsolateData::WasEnded(uint64_t visit) const {
+  return std::ranges::find(ended_visits_, visit) != ended_visits_.end();
+}
+
 bool IsolateData::WasEnded(v8::Local<v8::Value> function) const {
   return std::ranges::any_of(ended_functions_,
                              [&](const auto& ended) { return ended == function; });

@@ -123,7 +123,7 @@ void ReportException(v8::Isolate* isolate, const v8::TryCatch& try_catch) {
 v8::MaybeLocal<v8::Value> JSCompanion::CallInScope(
     std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   IsolateData& data = kept_.data();
-  if (!data.runs_scripts()) return {};
+  if (!data.runs_scripts() || data.WasEnded(visit_)) return {};
   const v8::Local<v8::Object> receiver =
       self == This::kGlobal ? data.context()->Global() : data.receiver();
   return JSCall(data, Get(), receiver, arguments);

@@ -61,6 +61,7 @@ class JSCompanion final : public binding::ScriptFunction {
 
  private:
   const KeptValue kept_;
+  const uint64_t visit_ = kept_.data().visits;  // In which somebody asked for it.
 };
 
 }  // namespace tarnwell::qp

@@ -974,7 +974,8 @@ export interface GestureHandler {
 
 /**
  * As a page's compiler makes it: the function with its text, and the values that it reads as `jsThis._closure`. All
- * windows wait while it runs; it is ended after 5 seconds. A mapper or handler that was ended runs no more.
+ * windows wait while it runs; it is ended after 5 seconds. A mapper, getter or handler that was ended runs no more, nor
+ * does what it has asked for: the next frame, or a timer.
  */
 export interface Worklet {
   (...values: any[]): any;

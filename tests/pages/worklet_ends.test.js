@@ -80,26 +80,43 @@ test('a worklet that never returns, or fills the memory, ends alone', async () =
   }));
 });
 
-test('a mapper that never returns is ended once, and not with each frame', async () => {
-  const { end, said, log } = await run(`${WORKLETS}
-    start(1, () => {
-      const value = W.makeMutable(1);
-      W.startMapper(1, worklet(() => {
-        globalThis.runs = (globalThis.runs ?? 0) + 1;
-        while (jsThis._closure.value.value > 0);
-      }, { value }), [value], []);
-      ui(() => {
-        const { value, done } = jsThis._closure;
-        workletUIModule.requestFrame(1, () => { // Behind the mapper's first run.
-          value.value = 2;
-          workletUIModule.requestFrame(1, () => done.__callAsync(runs));
+test('a worklet that never returns is ended once, however it comes to run again', async () => {
+  const ways = [
+    'W.startMapper(1, runaway, [value], []);',
+    'computed.installGetter(runaway, [value]);',
+    `ui(() => {
+      const { runaway } = jsThis._closure;
+      const next = () => {
+        workletUIModule.requestFrame(1, () => next()); // Another function each time.
+        runaway();
+      };
+      next();
+    }, { runaway });`,
+  ];
+  await Promise.all(ways.map(async (way) => {
+    const { end, said, log } = await run(`${WORKLETS}
+      start(1, () => {
+        const value = W.makeMutable(0), computed = W.makeMutable(0);
+        const runaway = worklet(() => {
+          globalThis.runs = (globalThis.runs ?? 0) + 1;
+          while (true);
         });
-      }, { value, done: (runs) => {
-        say(runs);
-        shell.destroyWindow(1);
-      } });
-    });`);
-  eq([end, said], [0, [[1]]], log);
+        ${way}
+        const change = () => {
+          value.value++;
+          ui(() => {
+            const { heard } = jsThis._closure;
+            workletUIModule.requestFrame(1, () => heard.__callAsync(runs));
+          }, { heard: (runs) => {
+            if (value.value < 3) return change();
+            say(runs, computed.value);
+            shell.destroyWindow(1);
+          } });
+        };
+        change();
+      });`);
+    eq([end, said], [0, [[1, 0]]], way + log);
+  }));
 });
 
 test('a mapper that finds the memory full goes on once there is room again', async () => {

@@ -115,12 +115,13 @@ void RunWatcher(const std::shared_ptr<WorkletEnvironment>& environment,
   const v8::TryCatch reported(ui->data().isolate());
   const auto getter = static_cast<const qp::JSCompanion&>(*target->watcher->getter).Get();
   v8::Local<v8::Value> value;
-  if (getter->IsFunction() &&
+  if (getter->IsFunction() && !ui->data().WasEnded(getter) &&
       getter.As<v8::Function>()
           ->Call(ui->bridge().context(), ui->bridge().context()->Global(), 0, nullptr)
           .ToLocal(&value)) {
     ui->CallValueSetter(*target, value, false);
   }
+  ui->data().DidCall(getter);
   if (target->watcher.get() == watcher) watcher->runs.End();
 }
 
