@@ -17,6 +17,8 @@ class RenderImage final : public RenderObject {
     if (SetSize(size) && handlers_.layout) vm::CallHandler(handlers_.layout, peer_, size);
   }
 
+  bool AwaitsSize() const override { return size().width == 0 || size().height == 0; }
+
   void Paint(Painter& painter) override {
     if (!handlers_.paint) return;
     painter.Draw(*this, [this](ui::Ref<ui::Canvas> canvas, Size size) {

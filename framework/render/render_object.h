@@ -172,6 +172,9 @@ class RenderObject : public vm::NativeObject {
   // Nor does a row that is hidden, also where it has never been laid out.
   virtual bool TakesPlace() const { return true; }
 
+  // Its picture, which is on its way, will say how large it is.
+  virtual bool AwaitsSize() const { return false; }
+
   // Neither painted nor touched, with all that is in it.
   virtual bool IsGone() const { return false; }
   // Its own pictures and its children; here: the children, in their order.

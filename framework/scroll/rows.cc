@@ -67,7 +67,7 @@ void Rows::Measure(size_t row, float length, bool is_typical) {
 }
 
 void Rows::KeepColumns() {
-  for (Row& row : rows_) row.keeps_column |= std::exchange(row.is_fresh, false) && row.length > 0;
+  for (Row& row : rows_) row.keeps_column |= std::exchange(row.is_fresh, false);
   unchanged_ = changed_ = 0;
 }
 
@@ -101,6 +101,7 @@ double Rows::Place(const Arrangement& arrangement) {
   arrangement_ = arrangement;
   if (is_new || columns > 1) placed_ = 0;
   std::vector<double> ends(columns, placed_ > 0 ? rows_[placed_].start : 0);
+  std::vector<double> expected_ends = ends;
   size_t cell = 0;
   for (size_t i = placed_; i < rows_.size(); ++i) {
     Row& row = rows_[i];
@@ -116,15 +117,20 @@ double Rows::Place(const Arrangement& arrangement) {
     }
     size_t column = cell++ % columns;
     if (arrangement.masonry) {
-      column = row.keeps_column
-                   ? row.column
-                   : static_cast<size_t>(std::ranges::min_element(ends) - ends.begin());
+      column = row.keeps_column ? row.column
+                                : static_cast<size_t>(std::ranges::min_element(expected_ends) -
+                                                      expected_ends.begin());
     } else if (column == 0) {
       std::ranges::fill(ends, *std::ranges::max_element(ends));
     }
     row.column = static_cast<unsigned>(column);
     row.start = ends[column];
     ends[column] += row.length + arrangement.gap;
+    // Cards that wait for their pictures count as long as others, or all of them would come into
+    // the column that is the shortest now.
+    const bool is_known = row.is_typical || row.keeps_column;
+    expected_ends[column] +=
+        (is_known ? row.length : std::max(row.length, average_)) + arrangement.gap;
   }
   first_changed_ = kNone;
   if (arrangement.masonry && HavePiledUp(ends)) {

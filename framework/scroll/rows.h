@@ -51,9 +51,8 @@ class Rows {
   // One walk over all of them, or in a single column from the first that isn't as long as it was.
   // Answers the length of all.
   double Place(const Arrangement& arrangement);
-  // Rows that have just been measured are seen from now on where they have been placed, if they have
-  // a length: pictures that are on their way have none. Others that had to choose anew do so until
-  // they come near: they may be longer or shorter by then.
+  // Rows that have just been measured are seen from now on where they have been placed. Others
+  // that had to choose anew do so until they come near: they may be longer or shorter by then.
   void KeepColumns();
   double StartOf(size_t row) const { return rows_[row].start; }
   size_t ColumnOf(size_t row) const { return rows_[row].column; }

@@ -6,6 +6,7 @@
 
 #include "framework/render/layout_node.h"
 #include "framework/render/painter.h"
+#include "framework/render/walk.h"
 #include "framework/scroll/sticky.h"
 #include "framework/window.h"
 
@@ -22,6 +23,12 @@ bool IsHeader(const RenderObject& row) {
 }
 // It may be seen where its neighbours aren't.
 bool IsApart(const RenderObject& row) { return IsHeader(row) || row.StandsApart(); }
+
+bool AwaitsPicture(const RenderObject& row) {
+  const RenderObject* object = &row;
+  while (object && !object->AwaitsSize()) object = NextBelow(row, object, object->TakesPlace());
+  return object;
+}
 
 }  // namespace
 
@@ -124,7 +131,9 @@ bool RenderSection::LayOutRow(RenderObject& row, size_t index, const Pass& pass)
   // Room that a page leaves for rows that aren't there, or none by now, says nothing about one.
   const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
   const bool is_room = node && node->IsEmpty() && (length == 0 || length > part.length);
-  rows_.Measure(index, length, !is_room);
+  // Nor does a card that has just come without its picture.
+  const bool will_grow = style_.masonry && !rows_.IsMeasured(index) && AwaitsPicture(row);
+  rows_.Measure(index, length, !is_room && !will_grow);
   return is_news;
 }
 

@@ -1,8 +1,10 @@
 // Lists, grids and masonries, from scripts to pixels.
 'use strict';
+const fs = require('node:fs');
+const path = require('node:path');
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
-const { boot, page, el, t, frame, rest, px, comes, rect, position, once, until, eq, RED } = require('./page');
+const { boot, page, el, t, frame, rest, px, comes, rect, h, position, once, until, eq, RED } = require('./page');
 const { randomChoices } = require('../../scripts/browser_cases.js');
 
 let shell, buffer;
@@ -448,15 +450,22 @@ test('cards of a masonry spread over its columns, however they came', async () =
   eq([Math.max(...ends) - Math.min(...ends) <= 120, ends], [true, ends]);
   root.removeChild(long);
 
-  // Pictures that are loaded at the end have no height at first.
-  const [, fifth] = masonry();
-  for (let i = 0; i < 7; i++) card(fifth);
-  await frame();
-  const pictures = Array.from({ length: 6 }, () => el('view', '', fifth));
-  await frame();
-  for (const each of pictures) each.setStyle('height:50px');
-  await frame();
-  eq(await columns(pictures), [1, 2, 0, 1, 2, 0]);
+  // Pictures that are loaded at the end have no height at first: there is nothing, or only a caption.
+  const src = `data:image/png;base64,${fs.readFileSync(path.join(__dirname, 'half.png'), 'base64')}`;
+  for (const caption of [0, 10]) {
+    const [around, fifth] = masonry();
+    for (let i = 0; i < 7; i++) card(fifth);
+    await frame();
+    const captions = Array.from({ length: 6 }, () => el('view', `padding-top:${caption}px`, fifth));
+    const pictures = captions.map((each) => el('image', 'width:100%', each, { mode: 'widthFix' }));
+    await frame();
+    for (const each of pictures) {
+      each.setAttribute('src', src);
+      await until(async () => await h(each) === 50, () => 'a picture has no height');
+    }
+    eq(await columns(captions), [1, 2, 0, 1, 2, 0]);
+    root.removeChild(around);
+  }
 });
 
 test('the end of a list below an edge can be reached', async () => {
