@@ -66,7 +66,10 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   // What is ended for good isn't called from outside again, nor is what it has asked for: a mapper,
   // or a function that asks for the next frame, would hold up all windows with each frame.
   void EndRunningScript(bool for_good) {
-    if (for_good) ended_visits_.push_back(*(ended_visit_ = visits));
+    if (for_good) {
+      ended_visit_ = visits;
+      ended_visits_.push_back(visits);
+    }
     isolate_->TerminateExecution();
   }
   bool WasEnded(uint64_t visit) const;
@@ -119,7 +122,7 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   std::unordered_map<const binding::ScriptClass*, Class> classes_;
   base::HashingLRUCache<base::AtomString, v8::Global<v8::String>> texts_{1000};
   std::optional<uint64_t> ended_visit_;  // Until its innermost caller has heard of it.
-  std::vector<uint64_t> ended_visits_;
+  std::vector<uint64_t> ended_visits_;   // Few: each has held up all windows.
   std::vector<v8::Global<v8::Value>> ended_functions_;
   std::vector<BindingBase*> collected_;  // Each still has the reference of its object.
 };
