@@ -54,20 +54,23 @@ void Rows::SetApart(size_t row, bool is_apart) {
   placed_ = std::min(placed_, row);
 }
 
-void Rows::Measure(size_t row, float length, bool is_typical) {
+void Rows::Measure(size_t row, float length, bool is_typical, bool will_grow) {
   Row& measured = rows_[row];
+  measured.will_grow = will_grow;
   if (measured.keeps_column) ++(measured.length == length ? unchanged_ : changed_);
   measured.is_fresh = true;
   if (measured.is_typical) sum_ -= measured.length, --typical_;
   // Others are no shorter for those that take no room.
-  measured.is_typical = is_typical && !measured.is_apart;
+  measured.is_typical = is_typical && !will_grow && !measured.is_apart;
   if (measured.is_typical) sum_ += length, ++typical_;
   SetLength(row, length);
   if (!std::exchange(measured.is_measured, true)) placed_ = std::min(placed_, row);
 }
 
 void Rows::KeepColumns() {
-  for (Row& row : rows_) row.keeps_column |= std::exchange(row.is_fresh, false);
+  for (Row& row : rows_) {
+    row.keeps_column |= std::exchange(row.is_fresh, false) && (row.length > 0 || row.will_grow);
+  }
   unchanged_ = changed_ = 0;
 }
 
@@ -128,9 +131,9 @@ double Rows::Place(const Arrangement& arrangement) {
     ends[column] += row.length + arrangement.gap;
     // Cards that wait for their pictures count as long as others, or all of them would come into
     // the column that is the shortest now.
-    const bool is_known = row.is_typical || row.keeps_column;
+    const bool will_grow = row.will_grow && !row.keeps_column;
     expected_ends[column] +=
-        (is_known ? row.length : std::max(row.length, average_)) + arrangement.gap;
+        (will_grow ? std::max(row.length, average_) : row.length) + arrangement.gap;
   }
   first_changed_ = kNone;
   if (arrangement.masonry && HavePiledUp(ends)) {

@@ -36,8 +36,8 @@ class Rows {
   void Rearrange(const std::vector<size_t>& before);
 
   bool IsMeasured(size_t row) const { return rows_[row].is_measured; }
-  // `is_typical`: others may be as long.
-  void Measure(size_t row, float length, bool is_typical = true);
+  // `is_typical`: others may be as long. `will_grow`: not yet, for its picture is on its way.
+  void Measure(size_t row, float length, bool is_typical = true, bool will_grow = false);
   // One that is absolute or hidden takes no place among the others. Who changes that has to be
   // measured again.
   void SetApart(size_t row, bool is_apart);
@@ -51,8 +51,9 @@ class Rows {
   // One walk over all of them, or in a single column from the first that isn't as long as it was.
   // Answers the length of all.
   double Place(const Arrangement& arrangement);
-  // Rows that have just been measured are seen from now on where they have been placed. Others
-  // that had to choose anew do so until they come near: they may be longer or shorter by then.
+  // Rows that have just been measured are seen from now on where they have been placed, if they
+  // have a length or will get one by their picture. Others that had to choose anew do so until they
+  // come near: they may be longer or shorter by then.
   void KeepColumns();
   double StartOf(size_t row) const { return rows_[row].start; }
   size_t ColumnOf(size_t row) const { return rows_[row].column; }
@@ -69,6 +70,7 @@ class Rows {
     bool is_fresh = false;  // measured since columns were last kept
     bool is_apart = false;
     bool is_typical = false;  // measured, and counts for the average
+    bool will_grow = false;   // as of the last time it was measured
   };
 
   static constexpr size_t kNone = -1;

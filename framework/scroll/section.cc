@@ -133,7 +133,7 @@ bool RenderSection::LayOutRow(RenderObject& row, size_t index, const Pass& pass)
   const bool is_room = node && node->IsEmpty() && (length == 0 || length > part.length);
   // Nor does a card that has just come without its picture.
   const bool will_grow = style_.masonry && !rows_.IsMeasured(index) && AwaitsPicture(row);
-  rows_.Measure(index, length, !is_room && !will_grow);
+  rows_.Measure(index, length, !is_room, will_grow);
   return is_news;
 }
 

@@ -450,6 +450,17 @@ test('cards of a masonry spread over its columns, however they came', async () =
   eq([Math.max(...ends) - Math.min(...ends) <= 120, ends], [true, ends]);
   root.removeChild(long);
 
+  // Empty ones leave the others where they are, and choose once they have got a height.
+  const [half, fourth] = masonry();
+  for (let i = 0; i < 7; i++) card(fourth);
+  const empty = [0, 1].map(() => el('view', '', fourth)), behind = card(fourth);
+  await frame();
+  eq(await columns([behind]), [1]);
+  for (const each of empty) each.setStyle('height:50px');
+  await frame();
+  eq(await columns(empty), [1, 2]);
+  root.removeChild(half);
+
   // Pictures that are loaded at the end have no height at first: there is nothing, or only a caption.
   const src = `data:image/png;base64,${fs.readFileSync(path.join(__dirname, 'half.png'), 'base64')}`;
   for (const caption of [0, 10]) {
