@@ -140,7 +140,8 @@ void RenderLayoutNode::ReadBoxes() {
 }
 
 void RenderLayoutNode::ReadSize() {
-  layout_->has_new_place = layout_->has_new_room = false;  // Lists may place rows before that.
+  // PutAt would be too early: lists may place their rows before a scroll view asks for these.
+  layout_->has_new_place = layout_->has_new_room = false;
   ReadWhetherItTakesPlace();
   const bool is_gone = layout_->display_none != 0 || layout_->width < 0;
   if (std::exchange(is_gone_, is_gone) != is_gone) MarkContentChanged();

@@ -24,7 +24,8 @@ bool IsNew(const RenderObject& row) {
 }
 bool WasMoved(const RenderObject& row) { return IsNew(row) || HasNewPlace(row); }
 
-// By margins, padding or a transform.
+// Its margins, padding or transform have moved what is in it. An empty one, which only takes room,
+// has this mark after any change of its box.
 bool HasNewRoom(const RenderObject& box) {
   const auto* node = dynamic_cast<const RenderLayoutNode*>(&box);
   return node && node->layout().has_new_room;
