@@ -104,13 +104,13 @@ test('a paste comes, however long scripts are busy meanwhile', async () => {
 });
 
 test('nobody waits for programs that never give a text, or half of one', async () => {
-  for (const command of ['', 'give']) {
+  for (const [command, pastes] of [['', 1], ['give', 1], ['', 12]]) { // Not for each of them anew.
     const held = await field();
     await desktop('copy UTF8_STRING t|é');
-    await key('ctrl+v');
+    for (let i = 0; i < pastes; i++) await key('ctrl+v');
     await type('b');
     await desktop(command);
-    await until(() => held.text !== '', () => 'the keys behind it never come');
+    await until(() => held.text !== '', () => 'the keys behind it never come', 15e3);
     eq(held.text, 'b');
   }
 });

@@ -60,6 +60,19 @@ Window OwnerOfText() {
 Window own_window = None;
 std::string own_text;
 
+// Of a pause only a little counts: a host that was too busy to look has kept the other program
+// waiting. All texts share the clock, or ten pastes would wait ten times for one that never answers.
+base::TimeDelta TimeOfLooking() {
+  constexpr base::TimeDelta kMostOfPause = std::chrono::milliseconds(100);
+  static base::TimePoint last_look;
+  static base::TimeDelta time{};
+  const base::TimePoint now = base::TimePoint::Now();
+  return time += std::min(now - std::exchange(last_look, now), kMostOfPause);
+}
+
+// By that clock. A program that takes its time for each text isn't one that hangs.
+base::TimeDelta last_given{};
+
 }  // namespace
 
 void CopyText(const std::string& text) {
@@ -68,7 +81,7 @@ void CopyText(const std::string& text) {
   own_text = text;
 }
 
-CopiedText::CopiedText() {
+CopiedText::CopiedText() : start_(TimeOfLooking()) {
   const Window owner = OwnerOfText();
   if (owner == None || owner == own_window) {
     if (owner != None) text_ = own_text;
@@ -85,18 +98,15 @@ void CopiedText::Ask(unsigned long format) {
 }
 
 std::optional<std::string> CopiedText::Take() {
-  // Of a pause only a little counts: a host that was too busy to look has kept the other program
-  // waiting.
   constexpr base::TimeDelta kPatience = std::chrono::seconds(2);
-  constexpr base::TimeDelta kMostOfPause = std::chrono::milliseconds(100);
-  const base::TimePoint now = base::TimePoint::Now();
-  waited_ += std::min(now - std::exchange(last_look_, now), kMostOfPause);
+  const base::TimeDelta now = TimeOfLooking();
+  const bool is_late = now - std::max(start_, last_given) > kPatience;
   while (!is_complete_) {
     XEvent event;
     const int awaited = comes_in_parts_ ? PropertyNotify : SelectionNotify;
     if (!XCheckTypedWindowEvent(Connection(), window_, awaited, &event)) {
-      if (waited_ < kPatience) return std::nullopt;
-      break;
+      if (is_late) break;
+      return std::nullopt;
     }
     if (comes_in_parts_ || event.xselection.property != None) {
       TakePart();
@@ -110,6 +120,7 @@ std::optional<std::string> CopiedText::Take() {
     TARNWELL_LOG(kWarning) << "The program that has the copied text doesn't give it.";
     if (text_.size() < kMaxSize) text_.clear();
   } else if (window_ != None) {
+    last_given = now;
     XDestroyWindow(Connection(), window_);  // Some programs end if it has gone before they answer.
   }
   if (text_.size() > kMaxSize) {

@@ -26,16 +26,15 @@ class CopiedText {
  public:
   CopiedText();
 
-  // Empty if there is none, or if the other program hasn't given all of it after two seconds in
-  // which somebody looked for it. Of a long text it is the beginning.
+  // Empty if there is none, or if for two seconds in which somebody looked no program has given all
+  // of a text. Of a long one it is the beginning.
   std::optional<std::string> Take();
 
  private:
   void Ask(unsigned long format);
   void TakePart();
 
-  tarnwell::base::TimePoint last_look_ = tarnwell::base::TimePoint::Now();
-  tarnwell::base::TimeDelta waited_{};
+  const tarnwell::base::TimeDelta start_;  // By a clock that runs while somebody looks for a text.
   unsigned long window_ = 0;  // That gets the other program's answers.
   bool comes_in_parts_ = false;
   bool is_complete_ = false;
