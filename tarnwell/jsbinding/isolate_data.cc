@@ -114,7 +114,6 @@ void IsolateData::End() {
   StopScripts();
   worklets = nullptr;
   kept_.clear();
-  ended_functions_.clear();
   classes_.clear();
   texts_.Clear();
   root_.Reset();
@@ -134,20 +133,19 @@ void IsolateData::RunOnThread(base::Closure task) const {
   });
 }
 
-bool IsolateData::WasEnded(uint64_t visit) const {
-  return std::ranges::find(ended_visits_, visit) != ended_visits_.end();
+void IsolateData::EndRunningScript(bool for_good) {
+  if (for_good) {
+    ended_visit_ = visits;
+    ended_visits_[visits] = ends_before_visit + 1;
+  }
+  isolate_->TerminateExecution();
 }
 
-bool IsolateData::WasEnded(v8::Local<v8::Value> function) const {
-  return std::ranges::any_of(ended_functions_,
-                             [&](const auto& ended) { return ended == function; });
-}
-
-void IsolateData::DidCall(v8::Local<v8::Value> function) {
-  if (ended_visit_ != visits) return;
-  ended_visit_.reset();
-  std::erase_if(ended_functions_, [](const auto& ended) { return ended.IsEmpty(); });
-  ended_functions_.emplace_back(isolate_, function).SetWeak();  // It may hold a page.
+bool IsolateData::GoesOnFrom(uint64_t visit) const {
+  const auto found = ended_visits_.find(visit);
+  if (found == ended_visits_.end()) return true;
+  ends_before_visit = std::max(ends_before_visit, found->second);
+  return found->second < 2;
 }
 
 void IsolateData::LetGoLater(BindingBase& native) {

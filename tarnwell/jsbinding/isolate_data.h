@@ -56,25 +56,24 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   // Any thread: at once if this is the isolate's. Nothing runs after the end.
   void RunOnThread(base::Closure task) const;
 
-  // Isolate's thread: how often a ScriptScope was opened while there was none, and what scripts
-  // held beside the heap then. Not for the host's.
+  // Isolate's thread: how often a ScriptScope was opened while there was none, what scripts held
+  // beside the heap then, and how many visits had to be ended that led to this one, each by what it
+  // had asked for. Not for the host's.
   mutable uint64_t visits = 0;
   mutable int64_t bytes_before_visit = 0;
+  mutable int ends_before_visit = 0;
   // What scripts hold beside the heap by now: the bytes of arrays, and our objects.
   int64_t BytesBesideHeap() const { return isolate_->AdjustAmountOfExternalAllocatedMemory(0); }
 
-  // What is ended for good isn't called from outside again, nor is what it has asked for: a mapper,
-  // or a function that asks for the next frame, would hold up all windows with each frame.
-  void EndRunningScript(bool for_good) {
-    if (for_good) {
-      ended_visit_ = visits;
-      ended_visits_.push_back(visits);
-    }
-    isolate_->TerminateExecution();
-  }
-  bool WasEnded(uint64_t visit) const;
-  bool WasEnded(v8::Local<v8::Value> function) const;
-  void DidCall(v8::Local<v8::Value> function);
+  // What is ended for good isn't called from outside again: a mapper would hold up all windows with
+  // each frame. What it has asked for, the next frame or a timer, still comes, for it may move
+  // others as well; but if that has to be ended, too, nothing more does.
+  void EndRunningScript(bool for_good);
+  // Before each call that was asked for in that visit, whose ends count for this one, too. False:
+  // it doesn't come any more.
+  bool GoesOnFrom(uint64_t visit) const;
+  // After each call: whether it had to be ended for good. Only the innermost one hears of it.
+  bool TakeEnd() { return std::exchange(ended_visit_, std::nullopt) == visits; }
 
   base::WeakPtr<Runtime> runtime;
   std::shared_ptr<WorkletBridge> worklets;  // Null without worklets.
@@ -122,8 +121,8 @@ class IsolateData : public base::RefCountedThreadSafe<IsolateData> {
   std::unordered_map<const binding::ScriptClass*, Class> classes_;
   base::HashingLRUCache<base::AtomString, v8::Global<v8::String>> texts_{1000};
   std::optional<uint64_t> ended_visit_;  // Until its innermost caller has heard of it.
-  std::vector<uint64_t> ended_visits_;   // Few: each has held up all windows.
-  std::vector<v8::Global<v8::Value>> ended_functions_;
+  // How many ends led to each, with its own. They are few, for each has held up all windows.
+  std::unordered_map<uint64_t, int> ended_visits_;
   std::vector<BindingBase*> collected_;  // Each still has the reference of its object.
 };
 
@@ -136,6 +135,7 @@ class ScriptScope {
       if (!data.isolate()->IsInUse()) {
         ++data.visits;
         data.bytes_before_visit = data.BytesBesideHeap();
+        data.ends_before_visit = 0;
       }
       isolate_scope_.emplace(data.isolate());
     }

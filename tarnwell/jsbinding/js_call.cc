@@ -45,13 +45,11 @@ v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> functio
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
                                  v8::Local<v8::Value> receiver,
                                  std::span<v8::Local<v8::Value>> values) {
-  if (!data.runs_scripts() || !function->IsFunction() || data.WasEnded(function)) return {};
-  const v8::MaybeLocal<v8::Value> result = Enter(data, [&](v8::Local<v8::Context> context) {
+  if (!data.runs_scripts() || !function->IsFunction()) return {};
+  return Enter(data, [&](v8::Local<v8::Context> context) {
     return function.As<v8::Function>()->Call(context, receiver, static_cast<int>(values.size()),
                                              values.data());
   });
-  data.DidCall(function);
-  return result;
 }
 
 void RunJS(IsolateData& data, const std::string& source, const std::string& name) {
@@ -123,10 +121,13 @@ void ReportException(v8::Isolate* isolate, const v8::TryCatch& try_catch) {
 v8::MaybeLocal<v8::Value> JSCompanion::CallInScope(
     std::initializer_list<binding::PlainJSValue> arguments, This self) const {
   IsolateData& data = kept_.data();
-  if (!data.runs_scripts() || data.WasEnded(visit_)) return {};
+  if (!data.runs_scripts() || !MayRun()) return {};
   const v8::Local<v8::Object> receiver =
       self == This::kGlobal ? data.context()->Global() : data.receiver();
-  return JSCall(data, Get(), receiver, arguments);
+  const binding::ScriptFunctionPtr kept(this);  // It may set another handler in its place.
+  const v8::MaybeLocal<v8::Value> result = JSCall(data, Get(), receiver, arguments);
+  DidRun();
+  return result;
 }
 
 void JSCompanion::Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const {

@@ -23,8 +23,7 @@ inline v8::ScriptOrigin OriginNamed([[maybe_unused]] v8::Isolate* isolate,
 }
 
 // The only door into scripts from outside of them, within a ScriptScope. Empty if there is
-// nothing to call, if it has thrown, which is reported, if it had to be ended, now or before, or
-// after the end.
+// nothing to call, if it has thrown, which is reported, if it had to be ended, or after the end.
 v8::MaybeLocal<v8::Value> JSCall(IsolateData& data, v8::Local<v8::Value> function,
                                  v8::Local<v8::Value> receiver,
                                  std::initializer_list<binding::PlainJSValue> arguments);
@@ -55,6 +54,10 @@ class JSCompanion final : public binding::ScriptFunction {
   v8::MaybeLocal<v8::Value> CallInScope(std::initializer_list<binding::PlainJSValue> arguments,
                                         This self) const;
 
+  // Around a call, for those who call what they Get() themselves. False: it was ended for good.
+  bool MayRun() const { return !was_ended_ && data().GoesOnFrom(visit_); }
+  void DidRun() const { was_ended_ |= data().TakeEnd(); }
+
   void Call(std::initializer_list<binding::PlainJSValue> arguments, This self) const override;
   std::optional<binding::PlainJSValue> CallForValue(
       std::initializer_list<binding::PlainJSValue> arguments, This self) const override;
@@ -62,6 +65,7 @@ class JSCompanion final : public binding::ScriptFunction {
  private:
   const KeptValue kept_;
   const uint64_t visit_ = kept_.data().visits;  // In which somebody asked for it.
+  mutable bool was_ended_ = false;
 };
 
 }  // namespace tarnwell::qp

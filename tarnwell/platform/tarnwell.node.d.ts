@@ -974,8 +974,8 @@ export interface GestureHandler {
 
 /**
  * As a page's compiler makes it: the function with its text, and the values that it reads as `jsThis._closure`. All
- * windows wait while it runs; it is ended after 5 seconds. A mapper, getter or handler that was ended runs no more, nor
- * does what it has asked for: the next frame, or a timer.
+ * windows wait while it runs; it is ended after 5 seconds. A mapper, getter or handler that was ended runs no more. What
+ * it has asked for, the next frame or a timer, still runs; if that has to be ended, too, nothing more comes of it.
  */
 export interface Worklet {
   (...values: any[]): any;

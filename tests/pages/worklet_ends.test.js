@@ -80,20 +80,20 @@ test('a worklet that never returns, or fills the memory, ends alone', async () =
   }));
 });
 
-test('a worklet that never returns is ended once, however it comes to run again', async () => {
+test('a worklet that never returns is ended once, or twice if it asks for itself', async () => {
   const ways = [
-    'W.startMapper(1, runaway, [value], []);',
-    'computed.installGetter(runaway, [value]);',
-    `ui(() => {
+    ['W.startMapper(1, runaway, [value], []);', 1],
+    ['computed.installGetter(runaway, [value]);', 1],
+    [`ui(() => {
       const { runaway } = jsThis._closure;
       const next = () => {
         workletUIModule.requestFrame(1, () => next()); // Another function each time.
         runaway();
       };
       next();
-    }, { runaway });`,
+    }, { runaway });`, 2],
   ];
-  await Promise.all(ways.map(async (way) => {
+  await Promise.all(ways.map(async ([way, runs]) => {
     const { end, said, log } = await run(`${WORKLETS}
       start(1, () => {
         const value = W.makeMutable(0), computed = W.makeMutable(0);
@@ -115,8 +115,37 @@ test('a worklet that never returns is ended once, however it comes to run again'
         };
         change();
       });`);
-    eq([end, said], [0, [[1, 0]]], way + log);
+    eq([end, said], [0, [[runs, 0]]], way + log);
   }));
+});
+
+test('animations that share their frames go on when one of them never returns', async () => {
+  const { end, said, log } = await run(`${WORKLETS}
+    start(1, () => {
+      ui(() => {
+        let steps = [];
+        const run_all = () => {
+          const now = steps;
+          steps = [];
+          for (const step of now) step();
+        };
+        globalThis.nextFrame = (step) => { // Only the first asks for the frame.
+          if (steps.push(step) === 1) workletUIModule.requestFrame(1, run_all);
+        };
+        const { heard } = jsThis._closure, start = Date.now();
+        const move = () => {
+          nextFrame(move);
+          if (Date.now() - start > 5500) heard.__callAsync();
+        };
+        move();
+        nextFrame(() => { while (true); });
+      }, { heard: () => {
+        say('moves');
+        process.exit();
+      } });
+      setTimeout(process.exit, 20e3, 1);
+    });`);
+  eq([end, said], [0, [['moves']]], log);
 });
 
 test('a mapper that finds the memory full goes on once there is room again', async () => {

@@ -113,15 +113,17 @@ void RunWatcher(const std::shared_ptr<WorkletEnvironment>& environment,
   watcher->runs.Begin();
   const qp::ScriptScope scope(ui->data());
   const v8::TryCatch reported(ui->data().isolate());
-  const auto getter = static_cast<const qp::JSCompanion&>(*target->watcher->getter).Get();
+  const binding::ScriptFunctionPtr kept = watcher->getter;  // It may set another in its place.
+  const auto& companion = static_cast<const qp::JSCompanion&>(*kept);
+  const v8::Local<v8::Value> getter = companion.Get();
   v8::Local<v8::Value> value;
-  if (getter->IsFunction() && !ui->data().WasEnded(getter) &&
+  if (getter->IsFunction() && companion.MayRun() &&
       getter.As<v8::Function>()
           ->Call(ui->bridge().context(), ui->bridge().context()->Global(), 0, nullptr)
           .ToLocal(&value)) {
     ui->CallValueSetter(*target, value, false);
   }
-  ui->data().DidCall(getter);
+  companion.DidRun();
   if (target->watcher.get() == watcher) watcher->runs.End();
 }
 
