@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 
 #include "framework/pages/page_stack.h"
 #include "framework/render/layout_node.h"
@@ -11,8 +10,6 @@
 namespace framework {
 
 namespace {
-
-double Distance(Point a, Point b) { return std::hypot(a.x - b.x, a.y - b.y); }
 
 HitPath HitTestWindow(Point place) {
   Window& window = Window::Current();

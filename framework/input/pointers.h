@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "framework/input/gestures.h"
+#include "framework/input/contest.h"
 #include "framework/render/render_object.h"
 
 namespace framework {
