@@ -141,7 +141,7 @@ void RenderLayoutNode::ReadBoxes() {
 
 void RenderLayoutNode::ReadSize() {
   // PutAt would be too early: lists may place their rows before a scroll view asks for these.
-  layout_->has_new_place = layout_->has_new_room = false;
+  layout_->new_place = layout_->new_room = layout_->has_new_position = 0;
   ReadWhetherItTakesPlace();
   const bool is_gone = layout_->display_none != 0 || layout_->width < 0;
   if (std::exchange(is_gone_, is_gone) != is_gone) MarkContentChanged();
@@ -169,7 +169,7 @@ void RenderLayoutNode::ReadWhetherItTakesPlace() {
 void RenderLayoutNode::StyleChanged() {
   ReadWhetherItTakesPlace();
   if (IsEmpty()) {
-    layout_->has_new_room = true;
+    layout_->new_room = kBothWays;
     if (auto* section = dynamic_cast<RenderSection*>(parent())) section->AskFor(*this);
   }
   MarkNeedsLayout();
@@ -195,7 +195,7 @@ TransformationMatrix RenderLayoutNode::MatrixAroundOrigin() const {
 
 // Who moves it asks for few frames as long as nobody sees it, so the next one is asked for here.
 void RenderLayoutNode::TellSeen() const {
-  layout_->has_new_room = false;  // Transforms need no layout.
+  layout_->new_room = 0;  // Transforms need no layout.
   if (std::exchange(layout_->awaits_paint, false)) window().NeedsFrame();
 }
 

@@ -12,23 +12,16 @@ namespace framework {
 
 namespace {
 
-// Scripts have put it there since the last layout: by its style, as one that is dragged, or from
-// elsewhere or as a new one.
-bool HasNewPlace(const RenderObject& row) {
+// With what scripts have done to it since the last layout; nothing to those without a style.
+const LayoutRecord& LayoutOf(const RenderObject& row) {
+  static const LayoutRecord untouched;
   const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
-  return node && node->layout().has_new_place;
+  return node ? node->layout() : untouched;
 }
-bool IsNew(const RenderObject& row) {
-  const auto* node = dynamic_cast<const RenderLayoutNode*>(&row);
-  return node && node->layout().was_moved;
-}
-bool WasMoved(const RenderObject& row) { return IsNew(row) || HasNewPlace(row); }
 
-// Its margins, padding or transform have moved what is in it. An empty one, which only takes room,
-// has this mark after any change of its box.
-bool HasNewRoom(const RenderObject& box) {
-  const auto* node = dynamic_cast<const RenderLayoutNode*>(&box);
-  return node && node->layout().has_new_room;
+// Its neighbours may close up or make way. What has come from elsewhere had none here.
+bool LeavesPlace(const RenderObject& row) {
+  return LayoutOf(row).has_new_position && !LayoutOf(row).was_moved;
 }
 
 }  // namespace
@@ -75,11 +68,12 @@ void ScrollTarget::Arrive(const Axis& axis, double goal) {
 
 // ---- What one sees stays --------------------------------------------------------------------
 
-// The view follows the first row in sight that no script has put elsewhere, but no further than
-// what scripts have moved around it or before it. Pages that build only those rows of a long list
-// that are seen show the next ones in the same boxes: who followed one of these would run away from
-// the finger. And where a row is dragged away, the next ones close up. But new rows that make all
-// longer count: a list may give up the room of its spinner as older messages come.
+// The view goes along with the first row in sight that no script has put elsewhere. Where scripts
+// have also moved the box around that row, or taken out one before it to drag it, the view goes no
+// further than that one has gone. For pages that build only those rows of a long list that are seen
+// show the next ones in the same boxes: who followed one of these would run away from the finger.
+// And where a row is taken out, the next ones close up. But new rows that make all longer count: a
+// list may give up the room of its spinner as older messages come.
 void ScrollTarget::Begin(bool has_sections) {
   anchors_.clear();
   came_.clear();
@@ -93,8 +87,8 @@ void ScrollTarget::Begin(bool has_sections) {
     AddAnchors(content_.view.children(), INFINITY, {&content_.view, -seen});
   }
   // Who holds the position may have put all rows there anew. Those that weren't moved come first.
-  std::ranges::stable_partition(anchors_,
-                                [](const Anchor& anchor) { return !WasMoved(*anchor.row.row); });
+  std::ranges::stable_partition(
+      anchors_, [this](const Anchor& anchor) { return !WasMoved(*anchor.row.row); });
 }
 
 // Rows of sections are rows, too. So are the boxes in one that takes most of the window, for many
@@ -107,11 +101,11 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole, Edge limit, bo
   const double seen = content_.main().offset(), view = content_.main().view();
   const double smallest = holds_ ? 0 : view / 2;
   for (const RenderObject* row : rows) {
-    if (is_led && IsNew(*row)) came_.push_back(row);
+    if (is_led && LayoutOf(*row).was_moved) came_.push_back(row);
     const Point place{around.x + row->place().x, around.y + row->place().y};
     const double start = content_.StartAt(place, *row), length = content_.LengthOf(*row);
     if (start + length <= seen || start >= seen + view) continue;
-    if (!is_led && length > 0 && HasNewPlace(*row)) {
+    if (!is_led && length > 0 && LeavesPlace(*row)) {
       limit = AnchorAt(*row, start - seen).limit;
       is_led = true;
     }
@@ -131,6 +125,18 @@ void ScrollTarget::AddAnchors(const Children& rows, double whole, Edge limit, bo
     // What fills the box around it, as a background does, says no more than that one.
     if (anchors_.size() == before && length < whole) anchors_.push_back(anchor);
   }
+}
+
+// From elsewhere, as a new one, or by its style, as one that is dragged.
+bool ScrollTarget::WasMoved(const RenderObject& row) const {
+  const LayoutRecord& layout = LayoutOf(row);
+  return layout.was_moved || layout.has_new_position || (layout.new_place & way());
+}
+
+// Its margins, padding or transform have moved what is in it. An empty one, which only takes room,
+// has this mark after any change of its box.
+bool ScrollTarget::HasNewRoom(const RenderObject& box) const {
+  return LayoutOf(box).new_room & way();
 }
 
 // Empty boxes take the place of rows: one above what is seen and one below get longer or shorter.

@@ -56,8 +56,8 @@ class ScrollTarget {
   };
   struct Anchor {
     Edge row;
-    // It is followed no further than this has moved: what scripts have moved around it or before
-    // it, or else itself; with the margin.
+    // It is followed no further than this has moved, with its margin: a box around it with new
+    // room, a row before it with another position, or else itself.
     Edge limit;
     size_t came = 0;  // so many of the new rows lie before it
   };
@@ -69,6 +69,9 @@ class ScrollTarget {
 
   // `whole`: how long the box around them is. `limit`: of their anchors, if a script leads them.
   void AddAnchors(const Children& rows, double whole, Edge limit, bool is_led = false);
+  Way way() const { return content_.IsHorizontal() ? kAcross : kDown; }
+  bool WasMoved(const RenderObject& row) const;
+  bool HasNewRoom(const RenderObject& box) const;
   bool MakesRoom(const RenderObject& rows) const;
   bool CanStay(const RenderObject& row) const;
   double MarginBefore(const RenderObject& row) const;

@@ -114,6 +114,7 @@ struct BoxDecoration {
   CornerRadii radii{};
   ImageLayer image{};
 };
+enum Way : uint8_t { kAcross = 1, kDown = 2, kBothWays = 3 };
 struct LayoutRecord {  // Shared: the framework reads it as long as the render object lives.
   float top = 0, left = 0, width = -1, height = -1, z_index = 0, changed = 0, display_none = 0;
   EdgeInsets margins{};
@@ -126,10 +127,11 @@ struct LayoutRecord {  // Shared: the framework reads it as long as the render o
   // one begins.
   float row_left = 0, row_top = 0;
   // Marks that the framework takes away again.
-  bool was_moved = false;      // Scripts have put it elsewhere since the last layout.
-  bool has_new_place = false;  // Its style has put it elsewhere since the last layout.
-  bool has_new_room = false;   // Its style has moved what is in it.
-  bool awaits_paint = false;   // An animation has changed it, and nobody has seen that yet.
+  bool was_moved = false;         // Scripts have put it elsewhere since the last layout.
+  bool has_new_position = false;  // Its neighbours may close up or make way.
+  uint8_t new_place = 0;          // The ways on which `top` and the like have moved it.
+  uint8_t new_room = 0;           // The ways on which its style has moved what is in it.
+  bool awaits_paint = false;      // An animation has changed it, and nobody has seen that yet.
 };
 struct IntersectionOptions {
   bool has_listener = false;

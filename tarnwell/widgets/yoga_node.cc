@@ -126,6 +126,7 @@ void YogaNode::SetAspectRatio(const ComputedStyle& style) {
 }
 
 void YogaNode::SetPosition(const ComputedStyle& /*style*/) {
+  layout_.has_new_position = true;
   const bool took_place = TakesPlace();
   layout_.is_absolute_row = IsAbsoluteRow();
   if (took_place != TakesPlace()) TellListOfPlace();
@@ -179,7 +180,7 @@ void YogaNode::SetTransform(const ComputedStyle& style) {
     return;
   }
   transform_->operations = operations;
-  NoteRoom();
+  NoteRoom<kBothWays>();
   UpdateTransform();
 }
 

@@ -53,9 +53,15 @@ class YogaNode : public WrapperWidget {
   // It has come from elsewhere, and may lie too far away to be laid out.
   void BecameRow();
   void MarkAsMoved() { layout_.was_moved = true; }
-  void NotePlace() { layout_.has_new_place = true; }
-  void NoteRoom() { layout_.has_new_room = true; }
-  void SetHasNewRoom(bool has) { layout_.has_new_room = has; }
+  template <Way way>
+  void NotePlace() {
+    layout_.new_place |= way;
+  }
+  template <Way way>
+  void NoteRoom() {
+    layout_.new_room |= way;
+  }
+  void SetNewRoom(uint8_t ways) { layout_.new_room = ways; }
   void AwaitPaint(bool awaits) { layout_.awaits_paint = awaits; }
 
   // --- What elements ask for ---

@@ -3,7 +3,7 @@
 const { test } = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const {
-  boot, page, el, frame, px, rect, position, drag, once, until, sooner_or_later, eq, RED, BLUE, WHITE,
+  boot, page, el, t, frame, px, rect, position, drag, once, until, sooner_or_later, eq, RED, BLUE, WHITE,
 } = require('./page');
 
 const WINDOW = 1;
@@ -389,6 +389,17 @@ test('the next rows close up where a row is taken out to be dragged', async () =
   eq([(await rect(rows[20])).top, (await rect(rows[21])).top], [50, 0]);
 });
 
+test('a row that goes to the start takes nobody along', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true });
+  const list = el('view', '', s), rows = fill(list, 60);
+  s.scrollTo({ offset: 1000 });
+  await frame();
+  rows[20].updateStyle('position:absolute');
+  await frame();
+  eq((await rect(rows[21])).top, 50);
+});
+
 test('a header that a script keeps at the edge leaves the rows under the finger, also when a picture comes above', async () => {
   const { root } = await page();
   const ways = [(way) => `top:${way}px`, (way) => `margin-top:${way}px;margin-bottom:${-way}px`];
@@ -419,6 +430,33 @@ test('a list that drops its oldest row for each new one stays, whatever room lie
     fill(list, 1);
     await frame();
     eq([style, (await rect(rows[10])).top], [style, -20]);
+    root.removeChild(s);
+  }
+});
+
+test('a picture above leaves the rows where they are as a script moves a button along', async () => {
+  const { root } = await page();
+  const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true });
+  const button = el('view', 'position:absolute;top:1300px;width:50px;height:50px', s), rows = fill(s, 60);
+  s.scrollTo({ offset: 1000 });
+  await frame();
+  button.updateStyle('top:1310px');
+  rows[0].updateStyle('height:200px');
+  await frame();
+  eq((await rect(rows[20])).top, 0);
+});
+
+test('a list that gets room at its side stays where one reads, though its words need more lines', async () => {
+  const { root } = await page();
+  for (const style of ['padding-left', 'margin-left', 'left']) {
+    const s = el('scrollview', 'width:200px;height:400px', root, { scrollY: true }), list = el('view', '', s);
+    const rows = Array.from({ length: 80 }, () => t('text', 'the first words of a letter', 'font-size:14px', list));
+    s.scrollTo({ offset: 800 });
+    await frame();
+    const before = (await rect(rows[40])).top;
+    list.updateStyle(`width:150px;${style}:50px`); // for marks to choose some by
+    await frame();
+    eq([style, (await rect(rows[40])).top], [style, before]);
     root.removeChild(s);
   }
 });

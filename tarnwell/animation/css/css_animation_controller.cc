@@ -144,13 +144,13 @@ void CSSAnimationController::Show(Element& element) {
   if (!changed.IsEmpty()) {
     YogaNode* const node = element.node->chain->layout_node();
     const bool was_dirty = node && BONodeIsDirty(node->bo_node());
-    const bool had_new_room = node && node->layout().has_new_room;
+    const uint8_t new_room = node ? node->layout().new_room : 0;
     StyleBuilder::Apply(*element.node->chain, *style, changed);
     // What is laid out anew by this may move others, and those are in sight.
     const bool may_move_others = node && !was_dirty && BONodeIsDirty(node->bo_node());
     if (node) {
       node->AwaitPaint(!may_move_others);
-      node->SetHasNewRoom(had_new_room);  // A list that slides in isn't led by a script.
+      node->SetNewRoom(new_room);  // A list that slides in isn't led by a script.
     }
   }
   // The document forgets what is shown with each new style: it has to hear of it even if that is
