@@ -60,9 +60,6 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
   // Scripts' thread. A page may be made ahead of its window, or for one that never comes: that one
   // is remembered as long as somebody holds it.
   WindowRef WindowForPage(int32_t id);
-  // UI thread: whether the framework is about to open a window that the host has closed. Its id
-  // belongs to the next one.
-  bool HasClosed(int32_t window_id) const;
   std::shared_ptr<HttpClient> GetHttpClient();  // Any thread.
 
   // Any thread.
@@ -119,6 +116,7 @@ class Runtime final : public RuntimeDelegate, public base::RefCountedThreadSafe<
   void NotifyWindowDestroy(int32_t window_id) override;
   void DestroyWindow(int32_t window_id) override;
   void ForgetWindow(int32_t window_id) override;
+  bool HasClosed(int32_t window_id) const override;
   void UpdateWindowViewport(int32_t window_id, float width, float height) override;
   void SetSafeareaInsetsForWindow(int32_t window_id, float left, float top, float right,
                                   float bottom) override;

@@ -39,6 +39,9 @@ class RuntimeDelegate {
   virtual void DestroyWindow(int32_t window_id) = 0;  // One that isn't there yet goes as it comes.
   // The host's window has ended; its id may come again.
   virtual void ForgetWindow(int32_t window_id) = 0;
+  // UI thread: whether the framework is about to open a window that the host has closed. Its id
+  // belongs to the next one.
+  virtual bool HasClosed(int32_t window_id) const = 0;
   virtual void UpdateWindowViewport(int32_t window_id, float width, float height) = 0;
   // From now on these hold, whatever the framework reports.
   virtual void SetSafeareaInsetsForWindow(int32_t window_id, float left, float top, float right,

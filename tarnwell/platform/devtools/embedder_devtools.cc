@@ -125,6 +125,11 @@ void EmbedderDevtools::NotifyWindowReady(int32_t window_id) {
   if (RuntimeDelegate* runtime = runtime_) {
     runtime->SetSafeareaInsetsForWindow(window_id, insets.left, insets.top, insets.right,
                                         insets.bottom);
+    // The host may have closed it meanwhile, and opened another one with its id.
+    if (runtime->HasClosed(window_id)) {
+      TakeReadyWindow(window_id);
+      return;
+    }
   }
   task_runner_->PostTask([this, window_id] {
     if (TakeReadyWindow(window_id)) Tell(HostCallback::kWindowReady, window_id);
