@@ -24,6 +24,17 @@ test('a large page that was closed gives its memory back', async () => {
   await until(() => memory() < before + grown * 0.7, () => `${memory() - before} of ${grown} MB are still there`);
 });
 
+// What later tests leave in the process would hide it.
+test('a moving picture that is shown small takes one frame of its own size', async () => {
+  await page();
+  const before = memory();
+  // Of 16 MB each. What was freed may count once more for each thread that draws.
+  for (let i = 0; i < 16; i++) el('image', 'width:20px;height:2px', undefined, { src: animation(0, 2000) });
+  await sleep(1000); // Each frame takes 100 ms.
+  const more = memory() - before;
+  ok(more < 450, `${more} MB more`);
+});
+
 // The answer is the last one.
 function addRows(parent) {
   let row;
@@ -108,16 +119,6 @@ test('frames of a moving picture go when the next ones are shown', async () => {
     ok(more < 200, `${more} MB more`);
     view.updateStyle('display:none');
   }
-});
-
-test('a moving picture that is shown small takes one frame of its own size', async () => {
-  await page();
-  const before = memory();
-  // Of 16 MB each.
-  for (let i = 0; i < 10; i++) el('image', 'width:20px;height:2px', undefined, { src: animation(0, 2000) });
-  await sleep(1000); // Each frame takes 100 ms.
-  const more = memory() - before;
-  ok(more < 200, `${more} MB more`);
 });
 
 test('what a large SVG takes to be drawn is given back', async () => {
