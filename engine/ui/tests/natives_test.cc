@@ -226,11 +226,14 @@ TEST_F(NativesTest, PicturesBecomeImagesByTheirOwnApplication) {
   };
 
   EXPECT_EQ("", to_image(2, 100, hear));
+  RunThreads();
+  EXPECT_EQ(100, number(Call("widthHeard")));
+  EXPECT_EQ(0, first->draws);
+  EXPECT_LT(0, second->draws);
   EXPECT_EQ("", to_image(1, 70, hear));
   RunThreads();
   EXPECT_EQ(70, number(Call("widthHeard")));
   EXPECT_LT(0, first->draws);
-  EXPECT_LT(0, second->draws);
   EXPECT_EQ("", to_image(3, 100, hear));  // there is no such application
   RunThreads();
   EXPECT_EQ(-1, number(Call("widthHeard")));
